@@ -123,7 +123,7 @@ class Reader {
         Member own = readMember(element, state_.pool);
         if (const PoolNumber expression = readExpression(element); expression != 0) {
             own.expression = expression;
-            group.followers.push_back(readFollower(element, own, group));
+            readFollower(element, own, group);
             return;
         }
         const bool isSummary = std::exchange(own.summary, false);
@@ -134,13 +134,16 @@ class Reader {
         });
     }
 
-    Follower readFollower(pugi::xml_node element, const Member& own, const Group& group) {
+    void readFollower(pugi::xml_node element, const Member& own, Group& group) {
         Follower follower{state_.members.add(own)};
         const PoolNumber after = state_.pool.parse(element.attribute("After").value());
         follower.category = state_.pool.id(after);
+        int equal = element.attribute("AfterEqual").as_int();
         for (const Follower& each : group.followers)
-            if (after != 0 && state_.members[each.member].expression == after) follower.calculation = each.member;
-        return follower;
+            if (after != 0 && state_.members[each.member].expression == after && equal-- == 0)
+                follower.calculation = each.member;
+        // What followed a calculation that is gone went with it.
+        if (follower.calculation != 0 || !state_.pool.isExpression(after)) group.followers.push_back(follower);
     }
 
     // What the cube lacks has no place in an order.

@@ -186,10 +186,10 @@ class Writer {
             if (all[i].isSummary) element.append_attribute("Summary") = trueText;
             i = last + 1;
         }
-        for (const Follower& follower : group.followers) writeFollower(parent, follower);
+        for (const Follower& follower : group.followers) writeFollower(parent, group, follower);
     }
 
-    void writeFollower(pugi::xml_node parent, const Follower& follower) {
+    void writeFollower(pugi::xml_node parent, const Group& group, const Follower& follower) {
         const Member& own = state_.members[follower.member];
         pugi::xml_node element = parent.append_child("Category");
         writeReference(element, own.expression, 0);
@@ -197,7 +197,19 @@ class Writer {
                                                                : state_.pool.number(follower.category);
             after != 0)
             element.append_attribute("After") = state_.pool.reference(after).c_str();
+        if (const int equal = equalBefore(group, follower.calculation); equal > 0)
+            element.append_attribute("AfterEqual") = equal;
         writeMember(element, own, state_.pool);
+    }
+
+    // The same calculation may stand there more than once.
+    int equalBefore(const Group& group, MemberId calculation) const {
+        int equal = 0;
+        for (const Follower& each : group.followers) {
+            if (each.member == calculation) return equal;
+            if (state_.members[each.member].expression == state_.members[calculation].expression) ++equal;
+        }
+        return 0;
     }
 
     std::string referenceOf(QmdsId category) { return state_.pool.reference(state_.pool.number(category)); }

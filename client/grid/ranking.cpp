@@ -244,6 +244,7 @@ void Ranking::returnToCubeOrder(AxisId id) {
 void Ranking::refresh() {
     for (const AxisId id : {AxisId::Rows, AxisId::Columns})
         if (results_->isOrdered[static_cast<std::size_t>(id)]) returnToCubeOrder(id);
+    state_.calculations->forget();  // running totals in the order before
     const std::vector<Rank> ranks = allRanks();
     const auto results = std::make_shared<Results>();
     results_ = results;
@@ -269,7 +270,7 @@ void Ranking::refresh() {
         });
         if (governing != ranks.end()) govern(*governing, ranks, *results);
     }
-    if (!ranks.empty()) state_.calculations->forget();  // what they added up with other ordinals
+    if (!ranks.empty()) state_.calculations->forget();  // or with other ordinals
 }
 
 }  // namespace grid

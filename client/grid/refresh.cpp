@@ -54,6 +54,7 @@ void sort(GridState& state, bool otherValues) {
         state.goOn();
         if (isSortedByOrdinals(state, id)) state.ranking.refresh();
         sortAxis(state, id);
+        state.calculations->forget();  // running totals in the order before
     }
 }
 
@@ -73,6 +74,15 @@ void hide(GridState& state) {
             axis.setMarks(marks.empty() ? nullptr : std::make_shared<std::vector<HideReasons>>(std::move(marks)));
         if (gathered != axis.gathered()) axis.setGathered(std::move(gathered));
     }
+}
+
+// Calculations and "Other", which may be made of members that came, went or moved.
+bool holdsDerived(const GridState& state) {
+    return std::ranges::any_of(state.axes, [](const Axis& axis) {
+        bool isHolding = axis.gathered() != nullptr;
+        axis.forEachCalculated([&](const Axis::Home&) { isHolding = true; });
+        return isHolding;
+    });
 }
 
 }  // namespace
@@ -98,6 +108,7 @@ bool refresh(GridState& state) {
     for (const AxisId axis : allAxes) settlePlace(state, axis);
     // Members of Reporter reports may have got others over them, which are part of what their cells are.
     return mode != state.settings.valueMode || (state.mode == Mode::Reporter && (effects & anyMembers)) ||
+           ((effects & (anyMembers | Effect::Order | Effect::Conditions)) && holdsDerived(state)) ||
            (effects & (Effects(Effect::Filter) | Effect::Values | Effect::Ranks | Effect::Mode));
 }
 

@@ -212,7 +212,7 @@ const Calculator::RunningTotal& Calculator::totalsAlong(const Calculation& calcu
     const AxisId id = acrossFrom(calculation.axis);
     const Axis& axis = report_.axis(id);
     const bool isExplorer = report_.mode() == grid::Mode::Explorer;
-    std::vector<Axis::Home> here, there;
+    std::vector<Axis::Home> here;
     axis.leavesAt(place.on(id), grid::List::Actual, here);
 
     std::vector<std::uint64_t> key{static_cast<std::uint64_t>(calculation.axis),
@@ -221,7 +221,28 @@ const Calculator::RunningTotal& Calculator::totalsAlong(const Calculation& calcu
                                    reinterpret_cast<std::uintptr_t>(except)};
     for (const Axis::Home& leaf : here)
         if (isExplorer) key.push_back(&leaf == &here.back() ? axis.group(leaf).tree->parent(leaf.node) : leaf.node);
-    if (const auto known = runningTotals_.find(key); known != runningTotals_.end()) return known->second;
+    const auto [known, isNew] = runningTotals_.try_emplace(std::move(key));
+    if (!isNew) return known->second;  // or it needs itself, and finds nothing
+    try {
+        return known->second = addUp(calculation, value, place, except);
+    } catch (...) {
+        runningTotals_.erase(known);
+        throw;
+    }
+}
+
+Calculator::RunningTotal Calculator::addUp(const Calculation& calculation, const ExpressionTree& value,
+                                           const CellPlace& place, const ExpressionTree* except) {
+    const AxisId id = acrossFrom(calculation.axis);
+    const Axis& axis = report_.axis(id);
+    const bool isExplorer = report_.mode() == grid::Mode::Explorer;
+    std::vector<Axis::Home> here, there;
+    axis.leavesAt(place.on(id), grid::List::Actual, here);
+    // Those of the other axis have no common value with this one: each would need the other.
+    const auto isRunningTotal = [&](const Calculation& each) {
+        using Facts = grid::ExpressionFacts;
+        return each.axis == id && Facts(factsOf(*each.tree)).has(Facts::HasAccumulate | Facts::HasCumulativePercent);
+    };
 
     RunningTotal sums;
     std::vector<std::uint8_t> programs;
@@ -233,6 +254,7 @@ const Calculator::RunningTotal& Calculator::totalsAlong(const Calculation& calcu
         if (isExplorer && !areNeighbours(here, there, axis)) continue;
         CellTerms terms = termsAt(at);
         if (except != nullptr && stands(*except, terms, id)) continue;
+        if (std::ranges::any_of(terms.calculations, isRunningTotal)) continue;
         for (Calculation& each : terms.calculations)
             if (each.tree == calculation.tree && each.axis == calculation.axis) each.tree = &value;
         sums.emplace_back(position, QmdsValue::absent(qmds::State::Missing));
@@ -246,7 +268,7 @@ const Calculator::RunningTotal& Calculator::totalsAlong(const Calculation& calcu
         sum.add(each);
         each = sum.value();
     }
-    return runningTotals_[std::move(key)] = std::move(sums);
+    return sums;
 }
 
 QmdsValue Calculator::runningTotal(const Calculation& calculation, const ExpressionTree& value, const CellPlace& place,

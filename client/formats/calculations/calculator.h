@@ -76,6 +76,8 @@ class Calculator : public grid::Calculations {
     bool stands(const ExpressionTree& member, const CellTerms& terms, grid::AxisId axis);
     const RunningTotal& totalsAlong(const Calculation& calculation, const ExpressionTree& value, const CellPlace& place,
                                     const ExpressionTree* except);
+    RunningTotal addUp(const Calculation& calculation, const ExpressionTree& value, const CellPlace& place,
+                       const ExpressionTree* except);
     Known& known(grid::PoolNumber expression);
     std::string shownText(const CellPlace& place) const;
     std::uint32_t factsOf(const ExpressionTree& tree);

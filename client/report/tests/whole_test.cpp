@@ -130,7 +130,7 @@ TEST_F(WholeReportTest, ComesBackFromBothKindsOfFilesAfterAnyChanges) {
     std::mt19937 random(5);
     const auto below = [&](int count) { return static_cast<int>(random() % static_cast<unsigned>(count)); };
     const std::string cube = buildShop();
-    for (int round = 0; round < (rounds == nullptr ? 12 : std::atoi(rounds)); ++round) {
+    for (int round = 0; round < (rounds == nullptr ? 25 : std::atoi(rounds)); ++round) {
         const auto report = open(cube, {.mode = grid::Mode(below(2))});
         grid::Grid& grid = report->grid();
         const auto place = [&] {
@@ -151,7 +151,7 @@ TEST_F(WholeReportTest, ComesBackFromBothKindsOfFilesAfterAnyChanges) {
             const MemberRef member{at.axis, grid.axis(at.axis).at(at.position, at.level)};
             const QmdsId chosen = category();
             const auto edit = [&](auto&& work) { change(*report, grid::UndoText::AddCategory, work); };
-            switch (below(10)) {
+            switch (below(17)) {
                 case 0:
                 case 1:
                 case 2:
@@ -183,12 +183,48 @@ TEST_F(WholeReportTest, ComesBackFromBothKindsOfFilesAfterAnyChanges) {
                 case 8:
                     if (member.member != 0) looks.toggleBold({member});
                     break;
-                default:
-                    if (grid.axis(at.axis).kind(member.member) != grid::MemberKind::Plain) break;
+                case 9:
+                    edit([&](grid::Editor& editor) { return editor.choose(chosen); });
+                    break;
+                case 10:
+                    edit([&](grid::Editor& editor) { return editor.drillUp(at); });
+                    break;
+                case 11:
+                    edit([&](grid::Editor& editor) { return editor.swapAxes(at.axis, AxisId(below(3))); });
+                    break;
+                case 12:
+                    edit([&](grid::Editor& editor) { return editor.insertBlanks({&member, 1}); });
+                    break;
+                case 13:
+                    edit([&](grid::Editor& editor) {
+                        const grid::Axis& other = grid.axis(AxisId(1 - static_cast<int>(at.axis) % 2));
+                        return editor.sort(at.axis,
+                                           {grid::SortBy::Value, grid::SortOrder(1 + below(2)),
+                                            other.expression(other.at(below(other.count() + 1), 0)), below(2) == 0});
+                    });
+                    break;
+                case 14:
+                    edit([&](grid::Editor&) {
+                        grid::Settings settings = grid.settings();
+                        constexpr int modes[] = {0, 1, 2, 4, 8, 16, 32};
+                        settings.valueMode = grid::ValueMode(modes[below(7)]);
+                        settings.suppress = grid::Directions(below(4));
+                        settings.shares = grid::Directions(below(8) < 4 ? 0 : below(4));
+                        grid.set(settings);
+                        return grid::Outcome::Done;
+                    });
+                    break;
+                default: {
+                    using Operation = grid::CalculationRequest::Operation;
+                    constexpr Operation operations[] = {Operation::Add,     Operation::Divide,     Operation::Maximum,
+                                                        Operation::Average, Operation::Accumulate, Operation::Growth,
+                                                        Operation::Percent, Operation::Rollup};
                     edit([&](grid::Editor& editor) {
                         return editor.addCalculated(
-                            at, grid::CalculationRequest{.members = {member, {at.axis, grid.axis(at.axis).at(0, 0)}}});
+                            at, grid::CalculationRequest{.operation = operations[below(8)],
+                                                         .members = {member, {at.axis, grid.axis(at.axis).at(0, 0)}}});
                     });
+                }
             }
         }
         const std::string shown = text(*report) + WholeReportTest::looks(*report);

@@ -169,6 +169,16 @@ TEST_F(CalculatorTest, SumsUpAndCompares) {
     EXPECT_EQ(number(0, growth), 9);
 }
 
+// Running totals along both axes, each inside another calculation, don't wait for each other.
+TEST_F(CalculatorTest, RunningTotalsThatMeetHaveNoValue) {
+    const grid::Position row = add(AxisId::Rows, Operation::Accumulate, {0}),
+                         column = add(AxisId::Columns, Operation::Accumulate, {0}),
+                         rowSum = add(AxisId::Rows, Operation::Add, {0, row}),
+                         columnSum = add(AxisId::Columns, Operation::Add, {0, column});
+    EXPECT_EQ(number(rowSum, report().axis(AxisId::Columns).find("2025")), 60 + 66);
+    EXPECT_EQ(grid::valueText(cell(rowSum, columnSum)), "na");
+}
+
 // Each line's share of what stands over it.
 TEST_F(CalculatorTest, ComparesWithSubtotals) {
     const auto edit = [this](auto&& change) {
@@ -201,6 +211,23 @@ TEST_F(CalculatorTest, StaysRightWhenYearsAreHiddenAndNested) {
     };
     edit([&](grid::Editor& editor) { return editor.hide(std::vector{member(AxisId::Columns, 0)}); });
     EXPECT_EQ(number(total, 0), 66);
+    edit([&](grid::Editor& editor) { return editor.unhide(AxisId::Columns); });
+    // Also where they were fetched already.
+    const auto shown = [&](const char* year) {
+        report().cells().fetch({0, total}, {0, 2});
+        return grid::valueText(report().cells().value(total, report().axis(AxisId::Columns).find(year)));
+    };
+    EXPECT_EQ(shown("2024") + " " + shown("2025"), "6 66");
+    const auto sort = [](grid::SortOrder order) {
+        return [order](grid::Editor& editor) {
+            return editor.sort(AxisId::Columns, {.by = grid::SortBy::Label, .order = order});
+        };
+    };
+    edit(sort(grid::SortOrder::Descending));
+    EXPECT_EQ(shown("2024") + " " + shown("2025"), "66 60");
+    edit(sort(grid::SortOrder::Ascending));
+    edit([&](grid::Editor& editor) { return editor.hide(std::vector{member(AxisId::Columns, 0)}); });
+
     edit([](grid::Editor& editor) {
         return editor.insert({AxisId::Columns, 0, 0}, std::vector<QmdsId>{salescube::AllMeasures},
                              grid::Insert::OutsideAll);
