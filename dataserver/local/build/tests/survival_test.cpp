@@ -229,9 +229,9 @@ void addRowsOnFailingDisk(const std::string& path, int write, DiskFault fault, P
     EXPECT_TRUE(addRows()) << build.driver().error();
 }
 
-// Tries `work` in processes of their own, each with the next write failing, until one has no such write. Each kind of
-// fault has its turn. Hundreds of commits: on a real disk they would take a minute.
-class EachWriteFails : public ::testing::Test {
+// Tries `work` in processes of their own, each with another write failing, until one has no such write. Each kind of
+// fault takes every fourth write. Hundreds of commits: on a real disk they would take a minute.
+class EachWriteFails : public ::testing::TestWithParam<DiskFault> {
   protected:
     EachWriteFails() { ::setenv("TMPDIR", "/dev/shm", 1); }
     ~EachWriteFails() override {
@@ -240,8 +240,8 @@ class EachWriteFails : public ::testing::Test {
     }
     void forEachWrite(const auto& work, const auto& check) {
         progress.hasFailed = true;
-        for (int write = 0; progress.hasFailed; ++write) {
-            const auto fault = static_cast<DiskFault>(write % 4);
+        const DiskFault fault = GetParam();
+        for (int write = static_cast<int>(fault); progress.hasFailed; write += 4) {
             SCOPED_TRACE("write " + std::to_string(write));
             progress.hasFailed = fault == DiskFault::Killed;
             const pid_t child = ::fork();
@@ -261,7 +261,11 @@ class EachWriteFails : public ::testing::Test {
         ::mmap(nullptr, sizeof(Progress), PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS, -1, 0));
 };
 
-TEST_F(EachWriteFails, AnUpdateOfSeveralFilesIsStoredOrNot) {
+INSTANTIATE_TEST_SUITE_P(Disk, EachWriteFails,
+                         ::testing::Values(DiskFault::Full, DiskFault::Refused, DiskFault::Unconfirmed,
+                                           DiskFault::Killed));
+
+TEST_P(EachWriteFails, AnUpdateOfSeveralFilesIsStoredOrNot) {
     const NewPath path;
     ASSERT_TRUE(makeDividedCube(*path));
     progress.certain = progress.tried = 2;
@@ -274,7 +278,7 @@ TEST_F(EachWriteFails, AnUpdateOfSeveralFilesIsStoredOrNot) {
                  });
 }
 
-TEST_F(EachWriteFails, ANewCubeOfSeveralFilesIsWholeOrNotThere) {
+TEST_P(EachWriteFails, ANewCubeOfSeveralFilesIsWholeOrNotThere) {
     const NewPath path;
     const DataServer server;
     const auto make = [&](int write, DiskFault fault) {
