@@ -248,20 +248,28 @@ Result<> Insertion::writeWholeBlocks() {
     return {};
 }
 
-// Rows that leave the buffer and don't arrive are lost: then the build can only be rolled back.
+// Rows that leave the buffer and don't arrive are lost, also when memory runs out on the way: then the build can only
+// be rolled back.
+template <class Step>
+Result<> Insertion::tryToKeep(Step step) {
+    broken_ = fail(Error::OutOfMemory, Location::InsertData).value();
+    Result<> kept = step();
+    if (kept)
+        broken_.reset();
+    else
+        broken_ = kept.error();
+    return kept;
+}
+
 Result<> Insertion::write(Target& target, bool all) {
     TRY(settle());
-    auto begun = pack(target, all);
-    if (!begun) broken_ = begun.error();
-    return begun;
+    return tryToKeep([&] { return pack(target, all); });
 }
 
 Result<> Insertion::settle() {
     if (!packing_) return {};
     const std::unique_ptr<Packing> packed = std::move(packing_);
-    auto stored = store(*packed);
-    if (!stored) broken_ = stored.error();
-    return stored;
+    return tryToKeep([&] { return store(*packed); });
 }
 
 Result<> Insertion::pack(Target& target, bool all) {

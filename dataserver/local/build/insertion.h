@@ -88,6 +88,8 @@ class Insertion {
     Result<> appendDetail();
     // Begins to write the rows of a target; settle() brings them to storage.
     Result<> write(Target& target, bool all);
+    template <class Step>
+    Result<> tryToKeep(Step step);
     Result<> pack(Target& target, bool all);
     Result<> settle();
     Result<> store(Packing& packed);
