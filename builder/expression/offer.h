@@ -22,6 +22,7 @@ struct Offer {
     modelaccess::LwObject holder{};                 // and the set that this is a member of
     std::function<Offer()> make{};                  // its object is made when it is chosen: gives what takes its place
     std::function<std::vector<Offer>()> members{};  // asked when it opens
+    std::function<void()> run{};                    // done in place of an insertion
     std::uint32_t membersFor = 0;                   // tells folders apart whose members are others
 
     bool isFolder() const { return members && text.empty(); }

@@ -12,6 +12,10 @@
 
 class QWidget;
 
+namespace diagram {
+class DiagramPane;
+}
+
 namespace expressions {
 
 struct ExpressionOptions {
@@ -20,6 +24,9 @@ struct ExpressionOptions {
     std::string layout{};          // under which the areas are kept as the user leaves them; none: they aren't
     // For calculations of columns: asks which class a column is to have that can't be calculated with. None: it stays.
     std::function<modelaccess::DataClass(QWidget& window)> askDataClass{};
+    // For calculations of categories: what the program adds to their diagram, and how it shows one in its own window.
+    std::function<void(diagram::DiagramPane& pane)> equipDiagram{};
+    std::function<void(QWidget& window)> openDiagram{};
 };
 
 // For the calculation of an object or of an edit copy. None: cancelled, and the model is as before.

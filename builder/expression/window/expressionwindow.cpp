@@ -98,8 +98,11 @@ ExpressionWindow::ExpressionWindow(ExpressionLanguage& language, Subject subject
     edit_->setFocus();
 }
 
-// The diagram goes before what was done in the window is taken back, the tree before what it shows.
+// Diagrams go before what was done in the window is taken back, also those in windows above it, and the tree before
+// what it shows.
 ExpressionWindow::~ExpressionWindow() {
+    for (QWidget* child : findChildren<QWidget*>(Qt::FindDirectChildrenOnly))
+        if (child->isWindow()) delete child;
     delete diagram_;
     delete tree_;
 }
@@ -184,7 +187,9 @@ QWidget* ExpressionWindow::componentArea() {
     });
     connect(tree_, &desktop::Tree::rowActivated, this, desktop::guard([this](desktop::RowId row) {
                 const Offer* offer = components_.offer(row);
-                if (offer && offer->canInsert())
+                if (offer && offer->run)
+                    offer->run();
+                else if (offer && offer->canInsert())
                     insertSelected();
                 else
                     tree_->setOpen(row, !tree_->isOpen(row));
@@ -204,6 +209,7 @@ QWidget* ExpressionWindow::diagramArea() {
     connect(diagram_, &diagram::DiagramPane::activated, this, desktop::guard([this](const LwObject&) {
                 if (edit_->insertObjects(diagram_->selectedObjects())) edit_->setFocus();
             }));
+    if (options_.equipDiagram) options_.equipDiagram(*diagram_);
     return area("Categories Diagra&mmer:", *diagram_, {});
 }
 
@@ -237,9 +243,20 @@ void ExpressionWindow::showEvent(QShowEvent* event) {
 
 // ---- What can stand at the caret, and what stands there
 
+std::vector<Offer> ExpressionWindow::offers() {
+    using language::LoadStringT;
+    using language::MessageId;
+    std::vector<Offer> offers = language_.offers(edit_->words(), edit_->caret());
+    if (options_.openDiagram)
+        offers.push_back({.label = LoadStringT(MessageId::CategoriesDiagrammer),
+                          .tip = LoadStringT(MessageId::TipCategoriesDiagrammer),
+                          .icon = "dimension",
+                          .run = [this] { options_.openDiagram(*this); }});
+    return offers;
+}
+
 void ExpressionWindow::follow() {
-    if (!(options_.keepsComponents && shown_) && components_.set(language_.offers(edit_->words(), edit_->caret())))
-        tree_->refresh();
+    if (!(options_.keepsComponents && shown_) && components_.set(offers())) tree_->refresh();
     std::string tip;
     for (const ExpressionWord& word : edit_->words()) {
         if (word.begin > edit_->caret() || word.length == 0) break;
@@ -261,7 +278,7 @@ void ExpressionWindow::settle() {
 void ExpressionWindow::modelChanged() {
     modelChanged_ = true;
     edit_->readAgain();
-    components_.set(language_.offers(edit_->words(), edit_->caret()));
+    components_.set(offers());
     tree_->refresh();
     if (diagram_) diagram_->refresh();
     for (const desktop::RowId set : components_.sets()) tree_->setOpen(set, true);

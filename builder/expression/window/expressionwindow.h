@@ -57,6 +57,7 @@ class ExpressionWindow : public desktop::Dialog {
     QWidget* area(const char* label, QWidget& content, const std::vector<QAction*>& actions);
     QAction* action(const char* icon, const char* tip, std::function<void()> run);
     QAction* toggle(const char* icon, const char* tip, QWidget& shown, bool isOpen);
+    std::vector<Offer> offers();
     void follow();
     void showTip(const std::string& tip);
     void insertSelected();

@@ -6,8 +6,8 @@
 #include <QVBoxLayout>
 
 #include "builder/diagram/diagramprint.h"
-#include "builder/expression/window/editexpression.h"
 #include "builder/language/strings.h"
+#include "builder/windows/diagram/diagrampopup.h"
 #include "builder/windows/diagram/pagesdialog.h"
 #include "builder/windows/dialogs/datewizard/datewizard.h"
 #include "builder/windows/kinds.h"
@@ -194,7 +194,8 @@ void CategoryView::editCalculation(const LwCategory& category) {
     Edit<LwCategory> edit(category);
     // What is calculated already is changed in its sheet.
     if (category.isCalculated()) return expressions::showCalculation(this, category.name(), edit->expression);
-    const auto text = expressions::editExpression(this, LwExpression(edit), textOf(MessageId::CategoryCalculation));
+    const auto text = expressions::editExpression(this, LwExpression(edit), textOf(MessageId::CategoryCalculation),
+                                                  withDiagram(category.dimension(), builder()));
     if (!text || *text == edit->expression) return;
     editor_->change([&] {
         edit->expression = *text;

@@ -1,8 +1,10 @@
-// The categories of a dimension in a small window of their own, for dialogs that offer them to look at. They can be
-// scrolled, zoomed, folded, found and dragged from. There is one such window at a time.
+// Diagrams that are only looked at and dragged from: what users can do with them, and a small window for one.
 #pragma once
 
+#include <QPointer>
+
 #include "builder/diagram/diagrampane.h"
+#include "builder/expression/window/editexpression.h"
 #include "desktop/dialogs/dialog.h"
 
 namespace windows {
@@ -12,6 +14,21 @@ using namespace modelaccess;
 class BuilderWindow;
 class FindDialog;
 
+// Zooms and finds, by a menu and with the diagram's keys. Lives as long as the pane.
+class DiagramTools : public QObject {
+  public:
+    DiagramTools(diagram::DiagramPane& pane, BuilderWindow& window);
+
+  private:
+    void showMenu(const QPoint& where);
+    void find();
+
+    diagram::DiagramPane& pane_;
+    BuilderWindow& window_;
+    QPointer<FindDialog> find_;
+};
+
+// The categories of a dimension in a window of their own. There is one such window at a time.
 class DiagramPopup : public desktop::Dialog {
   public:
     // A dimension, or what a view shows of it. One that is open comes to the front as it is.
@@ -24,12 +41,11 @@ class DiagramPopup : public desktop::Dialog {
 
   private:
     DiagramPopup(const LwObject& dimensionOrView, BuilderWindow& window, QWidget* parent);
-    void showMenu(const QPoint& where);
-    void find();
 
-    BuilderWindow& window_;
     diagram::DiagramPane* pane_;
-    FindDialog* find_ = nullptr;
 };
+
+// For expressions over the categories of a dimension: their diagram has the tools, and a window of its own.
+expressions::ExpressionOptions withDiagram(const LwDimension& dimension, BuilderWindow& window);
 
 }  // namespace windows

@@ -1,5 +1,6 @@
 #include "builder/windows/diagram/categoryview.h"
 
+#include <QApplication>
 #include <QPlainTextEdit>
 #include <QTreeView>
 
@@ -114,14 +115,32 @@ TEST_F(CategoryViewTest, GivesACategoryItsCalculationAndShowsIt) {
     test::choose(diagram::ShowCalculation);
 }
 
-TEST_F(CategoryViewTest, ThePopupIsThereOnce) {
-    DiagramPopup& popup = DiagramPopup::show(products, builder.window);
+// Where an expression is written, the categories can be looked at in a window of their own, and dragged from there.
+TEST_F(CategoryViewTest, ExpressionsOpenOnePopup) {
+    const LwLevel level = products.levels()[1];
+    const LwCategory first = level.categories()[0];
+    builder.select(CategoriesView, level.categories()[1]);
+    test::onDialog([&](QWidget& window) {
+        auto& text = test::find<QPlainTextEdit>("Expression definition");
+        test::find("Available Components").setFocus();
+        test::key("End");
+        test::key("Return");
+        test::settle();
+        auto& popup = dynamic_cast<DiagramPopup&>(*QApplication::activeWindow());
+        test::picture(popup, "popup");
+        EXPECT_EQ(popup.pane().base(), products.root());
+        EXPECT_EQ(&DiagramPopup::show(builder.model().dimensions()[0], builder.window), &popup);
+        EXPECT_TRUE(popup.pane().reveal(first));
+        const QPoint place = popup.pane().rectOf(popup.pane().selection().front()).center();
+        EXPECT_NE(test::drag(*popup.pane().viewport(), place, *text.viewport(), {4, 4}), Qt::IgnoreAction);
+        EXPECT_EQ(text.toPlainText().toStdString(), "\"" + Edit<LwCategory>(first)->code + "\" ");
+        window.activateWindow();
+        test::answer("Yes");
+        test::press("Cancel");  // the popup goes with it
+    });
+    test::choose(diagram::ChangeToCalculated);
     test::settle();
-    test::picture(popup, "popup");
-    EXPECT_EQ(&DiagramPopup::show(builder.model().dimensions()[0], builder.window), &popup);
-    EXPECT_EQ(popup.pane().base(), products.root());
-    popup.accept();
-    test::settle();
+    for (const QWidget* open : QApplication::topLevelWidgets()) EXPECT_FALSE(dynamic_cast<const DiagramPopup*>(open));
 }
 
 }  // namespace

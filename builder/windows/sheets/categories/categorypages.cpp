@@ -4,7 +4,9 @@
 #include <QLineEdit>
 #include <QPlainTextEdit>
 
+#include "builder/windows/diagram/diagrampopup.h"
 #include "builder/windows/sheets/shared/calculationbutton.h"
+#include "builder/windows/shell/builderwindow.h"
 #include "desktop/dialogs/dateedit.h"
 #include "desktop/sheets/form.h"
 
@@ -92,7 +94,8 @@ void CalculatedGeneralPage::build() {
     QPlainTextEdit* calculation = form.text("C&alculation:", Lines);
     bind(calculation, edit->expression);
     if (category.canChangeCalculation()) {
-        addCalculationButton(form, bind, edit.copy(), MessageId::CategoryCalculation);
+        addCalculationButton(form, bind, edit.copy(), MessageId::CategoryCalculation,
+                             withDiagram(category.dimension(), BuilderWindow::of(*this)));
     } else {
         calculation->setReadOnly(true);
         connect(form.button("Calculation..."), &QPushButton::clicked, this,

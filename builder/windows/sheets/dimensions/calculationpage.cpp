@@ -4,6 +4,7 @@
 
 #include "builder/modelaccess/expression.h"
 #include "builder/modelaccess/savepoint.h"
+#include "builder/windows/diagram/diagrampopup.h"
 #include "builder/windows/sheets/dimensions/dimensionpages.h"
 #include "builder/windows/sheets/shared/buttonrow.h"
 #include "builder/windows/sheets/shared/calculationbutton.h"
@@ -37,7 +38,8 @@ class CalculationDialog : public desktop::Dialog {
         desktop::Form form(body());
         bind(form.edit("&Label:"), edit_->name);
         bind(form.text("&Calculation:", Lines), edit_->expression).required();
-        addCalculationButton(form, bind, edit_, MessageId::DimensionCategoryCalculation);
+        addCalculationButton(form, bind, edit_, MessageId::DimensionCategoryCalculation,
+                             withDiagram(definition.dimension(), BuilderWindow::of(*parent)));
         bind(form.check("&Group calculated categories together"), edit_->group).usable([definition] {
             return definition.canGroup();
         });
