@@ -168,8 +168,10 @@ void DiagramPane::layOut() {
         heads_ = layout_->heads();
         branches_ = diagram_.branches();
         place_.extents = layout_->extents();
-        if (const std::optional<Box> anchor = anchor_ ? layout_->find(anchor_) : std::nullopt)
+        if (const std::optional<Box> anchor = anchor_ ? layout_->find(anchor_) : std::nullopt) {
             place_.origin.y += anchor->centre.y - anchorAt_.y;
+            anchorAt_ = anchor->centre;
+        }
     }
     place_.size = {viewport()->width(), viewport()->height() - headHeight()};
     place_.clamp();

@@ -97,6 +97,18 @@ TEST_F(PaneTest, LooksTheSameAfterStepsBack) {
     EXPECT_THAT(selected(), ElementsAre("Summer"));
 }
 
+// The window hears of a change more than once.
+TEST_F(PaneTest, KeepsWhatIsSelectedInItsPlace) {
+    pane.resize(900, 173);
+    ASSERT_TRUE(pane.reveal(products.findCategory("Blue")));
+    test::settle();
+    const QPoint place = pane.rectOf(pane.selection().front()).topLeft();
+    products.findCategory("Dome").remove();
+    pane.refresh();
+    pane.refresh();
+    EXPECT_EQ(pane.rectOf(pane.selection().front()).topLeft(), place);
+}
+
 // Any change can make calculated categories, as their definitions say.
 TEST_F(PaneTest, KnowsWhereBoxesAreAfterCategoriesWereCalculated) {
     const auto shown = [&] { return box({"By Products", "Tents"}); };
