@@ -39,7 +39,9 @@ class Reader {
     void addMembers(pugi::xml_node parent, std::uint32_t depth, MemberTree::Outline& outline) {
         if (depth > MostDepth) fail("its categories are nested too deeply");
         for (const pugi::xml_node& element : parent.children("Category")) {
-            Member own = readMember(element, state_.pool);
+            // Most have nothing but their number.
+            const bool isPlain = !element.first_attribute().next_attribute() && !element.first_child();
+            Member own = isPlain ? Member() : readMember(element, state_.pool);
             if (element.attribute("QueryKey")) {  // the place of a set
                 outline.push_back({0, state_.members.add(own), depth});
                 continue;

@@ -5,6 +5,7 @@
 #include "client/formats/celllooks.h"
 #include "client/formats/formateditor.h"
 #include "client/grid/gridstate.h"
+#include "client/grid/valuetext.h"
 #include "client/queries/queries.h"
 #include "client/report/compoundfile.h"
 #include "client/report/currencychoices.h"
@@ -78,6 +79,29 @@ class WholeReportTest : public ReportTest {
             all += '|';
         }
         return all;
+    }
+    static void goThroughAllSteps(Report& report) {
+        int steps = 0;
+        for (; report.history().can(Way::Undo); ++steps) report.go(Way::Undo);
+        for (; steps > 0; --steps) report.go(Way::Redo);
+    }
+
+    // What windows show, part of which was fetched before the last change.
+    static void expectFresh(const Report& report) {
+        grid::Cells& cells = report.grid().cells();
+        const grid::Position rows = report.grid().axis(AxisId::Rows).count(),
+                             columns = report.grid().axis(AxisId::Columns).count();
+        if (rows == 0 || columns == 0) return;
+        const grid::Span allRows{0, rows - 1}, allColumns{0, columns - 1};
+        std::vector<QmdsValue> values(static_cast<std::size_t>(rows) * static_cast<std::size_t>(columns));
+        cells.fetch(allRows, allColumns);
+        cells.read(allRows, allColumns, values);
+        for (grid::Position row = 0; row < rows; ++row)
+            for (grid::Position column = 0; column < columns; ++column)
+                ASSERT_EQ(grid::valueText(cells.value(row, column)),
+                          grid::valueText(values[static_cast<std::size_t>(row * columns + column)]))
+                    << row << ", " << column << " of\n"
+                    << text(report);
     }
     static constexpr formats::Color Red = formats::rgb(255, 0, 0);
 };
@@ -226,8 +250,11 @@ TEST_F(WholeReportTest, ComesBackFromBothKindsOfFilesAfterAnyChanges) {
                     });
                 }
             }
+            ASSERT_NO_FATAL_FAILURE(expectFresh(*report)) << "step " << step << " of round " << round;
         }
         const std::string shown = text(*report) + WholeReportTest::looks(*report);
+        goThroughAllSteps(*report);
+        ASSERT_EQ(text(*report) + WholeReportTest::looks(*report), shown) << "after undo and redo in round " << round;
         for (const char* name : {"any.qmx", "any.qmr"}) {
             report->save(file(name));
             const auto again = open(file(name));
@@ -245,9 +272,7 @@ TEST_F(WholeReportTest, ShowsItsCubeAnewAndKeepsItsSteps) {
     EXPECT_ANY_THROW(report->refreshFromCube());
     EXPECT_EQ(looks(*report), shown);
     std::filesystem::rename(file("away.mdc"), file("shop.mdc"));
-    int steps = 0;
-    for (; report->history().can(Way::Undo); ++steps) report->go(Way::Undo);
-    for (; steps > 0; --steps) report->go(Way::Redo);
+    goThroughAllSteps(*report);
     EXPECT_EQ(looks(*report), shown);
 }
 
