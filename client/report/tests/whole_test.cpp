@@ -175,7 +175,7 @@ TEST_F(WholeReportTest, ComesBackFromBothKindsOfFilesAfterAnyChanges) {
             const MemberRef member{at.axis, grid.axis(at.axis).at(at.position, at.level)};
             const QmdsId chosen = category();
             const auto edit = [&](auto&& work) { change(*report, grid::UndoText::AddCategory, work); };
-            switch (below(17)) {
+            switch (below(18)) {
                 case 0:
                 case 1:
                 case 2:
@@ -235,6 +235,13 @@ TEST_F(WholeReportTest, ComesBackFromBothKindsOfFilesAfterAnyChanges) {
                         settings.suppress = grid::Directions(below(4));
                         settings.shares = grid::Directions(below(8) < 4 ? 0 : below(4));
                         grid.set(settings);
+                        return grid::Outcome::Done;
+                    });
+                    break;
+                case 15:
+                    edit([&](grid::Editor&) {
+                        const grid::Position layers = grid.axis(AxisId::Layers).count();
+                        if (layers > 0) grid.setCurrent({AxisId::Layers, below(layers), 0});
                         return grid::Outcome::Done;
                     });
                     break;
