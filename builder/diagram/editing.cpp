@@ -11,14 +11,9 @@
 namespace diagram {
 
 void DiagramEditor::change(const std::function<void()>& work) {
-    const LwModel model = host_.model();
     {
         const desktop::Busy busy;
-        const ChangeGuard oneNotice;
-        model.checkpoint();
-        Savepoint savepoint(model);
-        work();
-        savepoint.keep();
+        changeInOneStep(host_.model(), work);
     }
     refresh();
 }
@@ -78,7 +73,8 @@ void DiagramEditor::carryOut(const Plan& plan, const std::vector<Carried>& carri
 }
 
 void DiagramEditor::create(const Plan& plan) {
-    host_.model().checkpoint();
+    Savepoint step(host_.model());
+    step.beginStep();
     LwObject made;
     if (plan.kind == Plan::Kind::NewLevel)
         made = host_.insert(plan.behind ? plan.level.newLevelAfter() : plan.level.newLevelBefore());
@@ -86,6 +82,7 @@ void DiagramEditor::create(const Plan& plan) {
         made = host_.insert(plan.parent.newSpecial(plan.before));
     else
         made = host_.insert(plan.parent.newCategory(plan.level, plan.before));
+    if (made) step.keep();
     refresh();
     if (made) reveal(made);
 }

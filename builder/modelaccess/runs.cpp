@@ -52,9 +52,8 @@ void mayChange(const LwModel& model) {
     if (!engine::CanChangeModel()) raise(MessageId::SilentCancel);
 }
 
-// For actions that save the model before and after, and go back to what they saved.
-void run(const LwModel& model, std::uint32_t rows, const std::function<Outcome()>& action) {
-    mayRun(model);
+// Tells the host how far it is, and in the end that everything may have changed.
+void perform(std::uint32_t rows, const std::function<Outcome()>& action) {
     const ChangeGuard toldAtTheEnd;
     ++access().changes;
     access().proceed = Proceed::GoOn;
@@ -74,6 +73,12 @@ void run(const LwModel& model, std::uint32_t rows, const std::function<Outcome()
         access().host->restoreWindows();
     }
     check(error);
+}
+
+// For actions that save the model before and after, and go back to what they saved.
+void run(const LwModel& model, std::uint32_t rows, const std::function<Outcome()>& action) {
+    mayRun(model);
+    perform(rows, action);
 }
 
 // For those that don't. Whoever stops one may keep what it did so far.
@@ -212,8 +217,16 @@ void resetPartitions(const LwModel& model) {
 }
 
 void loadCurrencyRates(const LwModel& model) {
-    mayChange(model);
-    run(model, 0, [] { return withReturn([] { return engine::PopulateCurrency(engine::CurrencyReport::All); }); });
+    const auto load = [] { return engine::PopulateCurrency(engine::CurrencyReport::All); };
+    if (access().savepoints.empty()) {
+        mayChange(model);
+        return run(model, 0, [&] { return withReturn(load); });
+    }
+    // Within a savepoint, such as that of a dialog, another one leads back in place of a checkpoint.
+    Savepoint whole(model);
+    if (!engine::CanChangeModel()) raise(MessageId::SilentCancel);
+    perform(0, load);
+    whole.keep();
 }
 
 void logPartitions(const LwModel& model, std::string_view cube) {

@@ -1,6 +1,7 @@
 // Steps back, and notices of several operations in one.
 #pragma once
 
+#include <functional>
 #include <memory>
 
 #include "builder/modelaccess/model.h"
@@ -18,6 +19,10 @@ class Savepoint {
     Savepoint& operator=(const Savepoint&) = delete;
 
     void keep();
+    // Undo leads back to here from now on. Without keep() it leads where it led before.
+    void beginStep();
+    // Whether nothing is different since it was opened.
+    bool isEmpty() const;
 
   private:
     struct State;
@@ -32,5 +37,8 @@ class ChangeGuard {
     ChangeGuard(const ChangeGuard&) = delete;
     ChangeGuard& operator=(const ChangeGuard&) = delete;
 };
+
+// One step for Undo, of which the host hears at its end. When `work` throws, nothing is left of it.
+void changeInOneStep(const LwModel& model, const std::function<void()>& work);
 
 }  // namespace modelaccess

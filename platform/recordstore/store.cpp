@@ -2,7 +2,9 @@
 #include <bit>
 #include <cstring>
 #include <new>
+#include <tuple>
 
+#include "platform/recordstore/lastcommit.h"
 #include "platform/recordstore/storedata.h"
 #include "platform/threads/workpool.h"
 
@@ -325,20 +327,40 @@ bool StoreData::changesSince(std::uint32_t serial, const std::function<bool(cons
     return true;
 }
 
+// The way back to the commit before stays until the next one, as this one may be forgotten.
 void StoreData::markCommitted() {
+    if (levels_.empty()) {
+        log_.erase(log_.begin(), log_.begin() + static_cast<std::ptrdiff_t>(committedAt_));
+        committedAt_ = 0;
+        earlier_.clear();
+        releaseDeadPages();
+    }
+    if (toCommit_.empty())
+        earlier_.push_back({committedAt_, commitSerial_});
+    else
+        earlier_.clear();  // the log no longer leads there
     toCommit_.clear();
     for (Number index : changedPages) {
         pages[index].changed = false;
         if (pages[index].live == 0) dead_.push_back(index);
     }
     changedPages.clear();
-    if (levels_.empty()) {
-        log_.clear();
-        releaseDeadPages();
-    }
     committedAt_ = log_.size();
     commitSerial_ = ++serial_;
     updateThreshold();
+}
+
+bool StoreData::forgetCommit() {
+    if (earlier_.empty() || log_.size() != committedAt_ || earlier_.back().position > log_.size()) return false;
+    toCommit_.clear();
+    std::tie(committedAt_, commitSerial_) = std::tie(earlier_.back().position, earlier_.back().serial);
+    earlier_.pop_back();
+    // These pages count as changed since that commit again.
+    for (auto change = log_.begin() + static_cast<std::ptrdiff_t>(committedAt_); change != log_.end(); ++change)
+        if (change->kind != Change::IndexAdded && change->kind != Change::IndexRemoved)
+            touch(change->number >> detail::SlotBits);
+    updateThreshold();
+    return true;
 }
 
 void StoreData::backOut() {
@@ -350,6 +372,7 @@ void StoreData::backOut() {
     }
     levels_.clear();
     log_.clear();
+    earlier_.clear();
     committedAt_ = 0;
     commitSerial_ = ++serial_;
     updateThreshold();
@@ -360,10 +383,11 @@ void StoreData::releasePage(Page& page) {
     page = {};
 }
 
+// Those that the log doesn't bring back: they were dead at the last commit already.
 void StoreData::releaseDeadPages() {
     for (Number index : dead_) {
         Page& page = pages[index];
-        if (page.live == 0 && page.used == page.capacity && page.records) releasePage(page);
+        if (!page.changed && page.live == 0 && page.used == page.capacity && page.records) releasePage(page);
     }
     dead_.clear();
 }
@@ -461,6 +485,10 @@ void Savepoint::undo() {
     if (serial_ != 0 && !storeLives_.expired()) store_->undoSavepoint(serial_);
     serial_ = 0;
 }
+bool forgetLastCommit() {
+    return StoreData::current().forgetCommit();
+}
+
 bool Savepoint::changes(const std::function<bool(const ChangedRecord&)>& visit) const {
     return serial_ != 0 && !storeLives_.expired() && store_->changesSince(serial_, visit);
 }

@@ -78,6 +78,7 @@ class StoreData {
     void undoSavepoint(std::uint32_t serial);
     bool changesSince(std::uint32_t serial, const std::function<bool(const ChangedRecord&)>& visit);
     void markCommitted();
+    bool forgetCommit();
     void backOut();
 
     // Indexes
@@ -166,6 +167,12 @@ class StoreData {
     std::deque<Change> log_;
     std::vector<Level> levels_;
     std::size_t committedAt_ = 0;  // where the last commit lies in the log
+    // The commits before it to which the log still leads.
+    struct Commit {
+        std::size_t position;
+        std::uint32_t serial;
+    };
+    std::vector<Commit> earlier_;
     // After a savepoint from before the last commit was undone: the steps that lead from there to the commit, last
     // first.
     std::vector<Change> toCommit_;

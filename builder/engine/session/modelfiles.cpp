@@ -26,6 +26,7 @@
 #include "builder/language/preferences.h"
 #include "builder/language/strings.h"
 #include "platform/paths/paths.h"
+#include "platform/recordstore/lastcommit.h"
 #include "platform/text/text.h"
 #include "platform/try.h"
 
@@ -422,6 +423,10 @@ Outcome Checkpoint() {
         session().backOutVisuals = false;
         return MessageId::None;
     });
+}
+
+void ForgetCheckpoint() {
+    if (!session().checkpointsOff && files.store) recordstore::forgetLastCommit();
 }
 
 Outcome DoBackout() {

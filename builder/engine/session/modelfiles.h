@@ -46,6 +46,8 @@ Outcome ShutDownApp();
 
 // Commits the work copy, for a back-out or a resume to return to.
 Outcome Checkpoint();
+// What followed the last checkpoint was given up: a back-out returns to the one before it, as long as that is possible.
+void ForgetCheckpoint();
 Outcome DoBackout();
 // Through the host when it wants to, else itself.
 void AppDoModelBackout();

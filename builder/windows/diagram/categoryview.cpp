@@ -7,6 +7,7 @@
 
 #include "builder/diagram/diagramprint.h"
 #include "builder/language/strings.h"
+#include "builder/modelaccess/savepoint.h"
 #include "builder/windows/diagram/diagrampopup.h"
 #include "builder/windows/diagram/pagesdialog.h"
 #include "builder/windows/dialogs/datewizard/datewizard.h"
@@ -24,6 +25,7 @@ namespace windows {
 
 using diagram::DiagramEditor;
 using diagram::DiagramPane;
+using Seen = modelaccess::ViewKind;  // how much of a dimension
 
 // A tree beside the diagram. What it doesn't answer itself the diagram does.
 class CategoryView::Index : public ObjectTree {
@@ -32,8 +34,41 @@ class CategoryView::Index : public ObjectTree {
         focusProxy()->installEventFilter(this);
     }
     CommandTarget* next() override { return &view_; }
+    std::span<const desktop::Handler> handlers() override { return handlers_; }
+    // A view goes when its user class sees as much as the class above again.
+    void removeSelected() override {
+        if (const auto view = selectedObject().as<LwView>(); view && selectedOwner())
+            return LwUserClass(selectedOwner()).resetView(view.dimension());
+        ObjectTree::removeSelected();
+    }
 
   private:
+    // What the selected user class sees of the selected dimension.
+    void changeView(Seen kind) {
+        const LwUserClass userClass(selectedOwner());
+        const LwDimension dimension = selectedObject().as<LwView>().dimension();
+        changeInOneStep(document().model(), [&] {
+            if (kind == Seen::AllCategories) return userClass.resetView(dimension);
+            Edit<LwUserClass> edit(userClass);
+            std::vector<Subset::Part>& parts = edit->subset.dimensions;
+            std::erase_if(parts, [&](const Subset::Part& part) { return part.dimension == dimension; });
+            parts.push_back({dimension, kind});
+            edit.update();
+        });
+        select({viewOf(userClass, dimension), userClass});
+    }
+    // Whether the selected view can become one of this kind.
+    desktop::CommandState stateOf(Seen kind) {
+        const auto view = selectedObject().as<LwView>();
+        if (!view || !selectedOwner()) return false;
+        const Edit<LwView> now(view);
+        if (kind == Seen::Custom) return now->kind != Seen::OmitDimension && now->userClass != selectedOwner();
+        return now->kind != kind;
+    }
+    desktop::Handler handler(int id, Seen kind) {
+        return {id, [this, kind] { changeView(kind); }, [this, kind] { return stateOf(kind); }};
+    }
+
     // Letters look for rows here, though they are commands in the diagram.
     bool eventFilter(QObject* tree, QEvent* event) override {
         if (event->type() != QEvent::ShortcutOverride) return ObjectTree::eventFilter(tree, event);
@@ -45,6 +80,9 @@ class CategoryView::Index : public ObjectTree {
     }
 
     CategoryView& view_;
+    const std::vector<desktop::Handler> handlers_{handler(OmitDimension, Seen::OmitDimension),
+                                                  handler(ResetView, Seen::AllCategories),
+                                                  handler(UseCustomView, Seen::Custom)};
 };
 
 CategoryView::CategoryView(Document& document)

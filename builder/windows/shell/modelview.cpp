@@ -5,6 +5,7 @@
 #include <QTreeView>
 #include <QVBoxLayout>
 
+#include "builder/modelaccess/savepoint.h"
 #include "builder/windows/shell/builderwindow.h"
 #include "builder/windows/shell/viewerpane.h"
 #include "desktop/printing/printlists.h"
@@ -39,18 +40,16 @@ class ModelView::Selected : public desktop::CommandTarget {
                 {handler.id, [this, &window, run = handler.run] { run(view_.selectedObject(), window); }, state});
         }
         handlers_.push_back({Properties, [this, &window] { window.showProperties(view_.selectedObject()); }});
-        handlers_.push_back({DeleteItem,
-                             [this, &window] {
-                                 window.document().model().checkpoint();
-                                 view_.removeSelected();
-                             },
-                             [this, &kind] {
-                                 const LwObject object = view_.selectedObject();
-                                 desktop::CommandState state;
-                                 state.caption = "&Delete " + kind.name(object);
-                                 state.tip = "Delete " + object.name();
-                                 return state;
-                             }});
+        handlers_.push_back(
+            {DeleteItem,
+             [this, &window] { changeInOneStep(window.document().model(), [this] { view_.removeSelected(); }); },
+             [this, &kind] {
+                 const LwObject object = view_.selectedObject();
+                 desktop::CommandState state;
+                 state.caption = "&Delete " + kind.name(object);
+                 state.tip = "Delete " + object.name();
+                 return state;
+             }});
     }
 
     ModelView& view_;

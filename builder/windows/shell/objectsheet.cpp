@@ -60,10 +60,11 @@ ObjectSheet::ObjectSheet(BuilderWindow& window, const ObjectKind& kind, std::uni
       kind_(kind),
       edited_(std::move(edited)),
       savepoint_(std::make_unique<Savepoint>(window.document().model())),
-      outer_(parentWidget() ? of(*parentWidget()) : nullptr) {
+      outer_(parentWidget() ? of(*parentWidget()) : nullptr),
+      nameBefore_(edited_->name()) {
     const LwObject object = edited_->object();
-    QLineEdit* name = showName(kind.nameLabel(object), edited_->name(), [this] { showTitle(); });
-    name->setPlaceholderText(desktop::qt(kind.emptyName(object)));
+    name_ = showName(kind.nameLabel(object), edited_->name(), [this] { showTitle(); });
+    name_->setPlaceholderText(desktop::qt(kind.emptyName(object)));
     for (const PageMaker& maker : kind.pages(object)) {
         desktop::Page* page = maker.make(*edited_);
         if (maker.help) desktop::setHelp(*page, maker.help);
@@ -94,15 +95,41 @@ void ObjectSheet::showTitle() {
 
 void ObjectSheet::beginStep() {
     if (outer_) return outer_->beginStep();
-    if (!std::exchange(begun_, true)) window_.document().model().checkpoint();
+    if (!std::exchange(begun_, true)) savepoint_->beginStep();
+}
+
+// All else is good: with the name from before the model takes it.
+bool ObjectSheet::isNameRefused() {
+    if (edited_->name() == nameBefore_) return false;
+    const WindowHost::Quiet quiet(window_.host());
+    const std::string typed = std::exchange(edited_->name(), nameBefore_);
+    bool taken = true;
+    try {
+        edited_->verify();
+    } catch (const LwError&) {
+        taken = false;
+    }
+    edited_->name() = typed;
+    return taken;
 }
 
 bool ObjectSheet::commit() {
     const std::string placeholder = kind_.emptyName(edited_->object());
     if (!placeholder.empty() && edited_->name().find(placeholder) != std::string::npos) edited_->name().clear();
     window_.noteName(edited_->name());
-    edited_->verify();
-    if (!edited_->isChanged()) return savepoint_->keep(), true;
+    try {
+        edited_->verify();
+    } catch (const LwError&) {
+        if (isNameRefused()) {
+            name_->setFocus();
+            name_->selectAll();
+        }
+        throw;
+    }
+    if (!edited_->isChanged()) {
+        if (!savepoint_->isEmpty()) savepoint_->keep();
+        return true;
+    }
     beginStep();
     {
         Savepoint whole(window_.document().model());  // an edited object can consist of several parts

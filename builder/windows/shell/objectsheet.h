@@ -28,6 +28,7 @@ class ObjectSheet : private desktop::Subject, public desktop::Sheet {
     bool commit() override;
     void revert() override;
     void showTitle();
+    bool isNameRefused();
 
     BuilderWindow& window_;
     const ObjectKind& kind_;
@@ -35,6 +36,8 @@ class ObjectSheet : private desktop::Subject, public desktop::Sheet {
     std::unique_ptr<Savepoint> savepoint_;
     ObjectSheet* outer_;  // null: it stands in none
     bool begun_ = false;
+    const std::string nameBefore_;
+    QLineEdit* name_ = nullptr;
 };
 
 // What stands over the sheet of an object with this name, as the user's preferences want it.

@@ -7,6 +7,7 @@
 
 #include "platform/paths/paths.h"
 #include "platform/recordstore/index.h"
+#include "platform/recordstore/lastcommit.h"
 #include "platform/recordstore/list.h"
 
 namespace recordstore {
@@ -97,7 +98,8 @@ TEST_F(StoreTest, UndoLeavesExactlyWhatWasKept) {
     const Ref<Owner> owner = make<Owner>();
     Expected now;
     ASSERT_TRUE(store->commit());
-    Expected committed = now;
+    Expected committed = now, committedBefore = now;
+    int forgotten = 0;
     std::vector<std::pair<std::unique_ptr<Savepoint>, Expected>> levels;
 
     const auto check = [&] {
@@ -170,10 +172,22 @@ TEST_F(StoreTest, UndoLeavesExactlyWhatWasKept) {
         }
         if (chance(40)) {
             ASSERT_TRUE(store->commit());
-            committed = now;
+            committedBefore = std::exchange(committed, now);
+            if (chance(2)) {  // something is begun and given up
+                Savepoint given;
+                const Ref<Leaf> leaf = make<Leaf>();
+                setTag(edit(leaf).name, name);
+                for (Ref<Leaf> other : leavesOf.of(owner)) edit(other).value = 1;
+                edit(owner).count = 0;
+            }
+            if (chance(2) && forgetLastCommit()) {
+                committed = committedBefore;
+                ++forgotten;
+            }
             if (levels.empty() && chance(5)) {
                 store.reset();
                 store = std::move(*Store::open(path, platform::OpenMode::Write));
+                committed = now;
                 check();
             }
         }
@@ -185,6 +199,7 @@ TEST_F(StoreTest, UndoLeavesExactlyWhatWasKept) {
         }
         if (HasFatalFailure()) FAIL() << "at step " << step;
     }
+    EXPECT_GT(forgotten, 50);
     store.reset();
     Store::remove(path);
 }

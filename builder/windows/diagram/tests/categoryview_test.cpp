@@ -2,11 +2,13 @@
 
 #include <QApplication>
 #include <QPlainTextEdit>
+#include <QTabWidget>
 #include <QTreeView>
 
 #include "builder/diagram/diagramcommands.h"
 #include "builder/windows/diagram/diagrampopup.h"
-#include "builder/windows/tests/builderfixture.h"
+#include "builder/windows/tests/drags.h"
+#include "builder/windows/views/trees/objecttree.h"
 
 namespace windows {
 namespace {
@@ -93,6 +95,31 @@ TEST_F(CategoryViewTest, ShowsAViewOfTheDimension) {
     test::settle();
     EXPECT_EQ(view.status(line), ViewStatus::Summarized);
     test::picture(builder.window, "view");
+}
+
+// What a class sees of a dimension is chosen beside the diagram.
+TEST(UserClassViews, AreOmittedResetAndMadeTheirOwn) {
+    Drags builder;
+    ASSERT_TRUE(builder.openEverything());
+    const LwUserClass sellers = builder.model().findUserClass("New sellers");
+    const LwDimension dimension = builder.model().dimensions()[0];
+    auto* pane = builder.window.showView(CategoriesView)->findChild<QTabWidget*>();
+    pane->setCurrentIndex(1);
+    auto& index = dynamic_cast<ObjectTree&>(*pane->currentWidget());
+    sellers.resetView(dimension);
+    index.select({viewOf(sellers, dimension), sellers});
+    index.setFocus();
+    test::settle();
+    const auto seen = [&] { return *Edit<LwView>(viewOf(sellers, dimension)); };
+    test::picture(builder.window, "views of user classes");
+    test::choose(OmitDimension);
+    EXPECT_EQ(seen().kind, modelaccess::ViewKind::OmitDimension);
+    test::choose(ResetView);  // it is still selected
+    test::choose(UseCustomView);
+    EXPECT_EQ(seen().kind, modelaccess::ViewKind::Custom);
+    EXPECT_EQ(seen().userClass, sellers);
+    test::choose(DeleteItem);
+    EXPECT_NE(seen().userClass, sellers);
 }
 
 TEST_F(CategoryViewTest, GivesACategoryItsCalculationAndShowsIt) {

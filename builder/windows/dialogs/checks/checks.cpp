@@ -7,6 +7,7 @@
 #include <QLineEdit>
 #include <QPlainTextEdit>
 
+#include "builder/modelaccess/savepoint.h"
 #include "builder/windows/kinds.h"
 #include "builder/windows/sheets/shared/texts.h"
 #include "builder/windows/shell/builderwindow.h"
@@ -82,8 +83,7 @@ class CleanHouseDialog : public Dialog {
   protected:
     // What goes wrong is shown, and the dialog stays.
     bool agreed() override {
-        model_.checkpoint();
-        cleanHouse(model_, options_);
+        changeInOneStep(model_, [this] { cleanHouse(model_, options_); });
         return true;
     }
 

@@ -227,8 +227,8 @@ bool modifyColumns(BuilderWindow& window, const LwDataSource& source, bool inShe
     }
     const LwModel model = window.document().model();
     Savepoint whole(model);
-    const auto beginStep = [model, begun = inSheet]() mutable {
-        if (!std::exchange(begun, true)) model.checkpoint();
+    const auto beginStep = [&whole, begun = inSheet]() mutable {
+        if (!std::exchange(begun, true)) whole.beginStep();
     };
     QWidget* parent = QApplication::activeModalWidget() ? QApplication::activeModalWidget() : &window;
     if (!ModifyColumnsDialog(source, std::move(fields), beginStep, parent).run()) return false;

@@ -115,13 +115,10 @@ class StatusDialog : public desktop::Dialog, private desktop::RowSource {
             edit->makeCube = value;
             changed.push_back(std::move(edit));
         }
-        if (!changed.empty()) {
-            const ChangeGuard toldOnce;
-            model_.checkpoint();
-            Savepoint step(model_);
-            for (Edit<LwCube>& edit : changed) edit.update();
-            step.keep();
-        }
+        if (!changed.empty())
+            changeInOneStep(model_, [&] {
+                for (Edit<LwCube>& edit : changed) edit.update();
+            });
         tree_->refresh();
         tree_->setFocus();
     }

@@ -8,10 +8,12 @@
 #include <QShortcut>
 #include <QVBoxLayout>
 
+#include "builder/modelaccess/runs.h"
 #include "builder/modelaccess/savepoint.h"
 #include "builder/windows/dialogs/currencies/currencyrows.h"
 #include "builder/windows/dialogs/currencies/currencyrules.h"
 #include "builder/windows/kinds.h"
+#include "builder/windows/sheets/shared/associationlist.h"
 #include "builder/windows/sheets/shared/texts.h"
 #include "builder/windows/shell/builderwindow.h"
 #include "builder/windows/shell/messages.h"
@@ -27,6 +29,10 @@ namespace {
 
 using desktop::RowId;
 
+std::vector<Association> columnsOf(const LwCurrencyTable& table) {
+    return table ? Edit<LwCurrencyTable>(table)->associations : std::vector<Association>();
+}
+
 // Everything is changed in the model at once; whoever opens it takes that back when the user cancels.
 class CurrencyTableDialog : public desktop::Dialog {
   public:
@@ -34,10 +40,14 @@ class CurrencyTableDialog : public desktop::Dialog {
         : Dialog(textOf(MessageId::CurrencyTableCaption), parent),
           model_(model),
           possible_(model.canHaveCurrencies()),
-          baseRows_(model, CurrencyTableKind::Base, decimal),
-          euroRows_(model, CurrencyTableKind::Euro, decimal) {
+          base_(model, CurrencyTableKind::Base, decimal),
+          euro_(model, CurrencyTableKind::Euro, decimal) {
         desktop::Form form(body());
         if (possible_ != MessageId::None) form.note(messageOf(possible_).text);
+        external_ = !base_.columns.empty() || !euro_.columns.empty();
+        bind(form.check("Use an e&xternal currency data source"), external_)
+            .usable([this] { return possible_ == MessageId::None; })
+            .changed([this] { follow(); });
         triangulated_ = hasEuro();
         bind(form.check("Use Euro &triangulation"), triangulated_)
             .usable([this] { return possible_ == MessageId::None; })
@@ -46,22 +56,37 @@ class CurrencyTableDialog : public desktop::Dialog {
         auto* row = new QHBoxLayout(tables);
         row->setContentsMargins(0, 0, 0, 0);
         row->setSpacing(desktop::space::Group);
-        base_ = addTable(*row, "&Base table:", baseRows_);
-        euro_ = addTable(*row, "&Euro table:", euroRows_);
+        addTable(*row, "Base table columns", "&Base table:", base_);
+        addTable(*row, "Euro table columns", "&Euro table:", euro_);
         form.fill(tables);
         buildButtons(form);
         addOkCancel();
         setSizable();
-        used_ = base_;
         follow();
     }
 
+  protected:
+    bool agreed() override {
+        storeColumns();
+        return true;
+    }
+
   private:
+    // One of the two tables: its rates, and above them the columns that feed it.
+    struct Table {
+        Table(const LwModel& model, CurrencyTableKind kind, const std::string& decimal)
+            : kind(kind), rows(model, kind, decimal), columns(columnsOf(model.currencyTable(kind))) {}
+        const CurrencyTableKind kind;
+        CurrencyRows rows;
+        std::vector<Association> columns;
+        QWidget* source = nullptr;
+        desktop::Tree* tree = nullptr;
+    };
+
     bool hasEuro() const { return bool(model_.currencyTable(CurrencyTableKind::Euro)); }
-    desktop::Tree* addTable(QHBoxLayout& row, const char* label, CurrencyRows& rows);
+    void addTable(QHBoxLayout& row, const char* columns, const char* label, Table& table);
     void buildButtons(desktop::Form& form);
-    CurrencyRows& rowsOf(const desktop::Tree* tree) { return tree == euro_ ? euroRows_ : baseRows_; }
-    LwCurrencyRecord selected() { return rowsOf(used_).currency(used_->current()); }
+    LwCurrencyRecord selected() { return used_->rows.currency(used_->tree->current()); }
 
     void add() { show(editCurrency(model_, {}, *this)); }
     void change() {
@@ -70,27 +95,36 @@ class CurrencyTableDialog : public desktop::Dialog {
     void remove();
     void removeAll();
     void triangulate();
+    void storeColumns();
+    void load();
     void show(const LwCurrencyRecord& currency);
     void follow();
 
     const LwModel model_;
     const Outcome possible_;
-    CurrencyRows baseRows_, euroRows_;
-    bool triangulated_ = false;
-    desktop::Tree *base_ = nullptr, *euro_ = nullptr;
-    desktop::Tree* used_ = nullptr;  // the last one in which something was selected
-    QPushButton *properties_ = nullptr, *add_ = nullptr, *delete_ = nullptr, *deleteAll_ = nullptr;
+    Table base_, euro_;
+    Table* used_ = &base_;  // the last one in which something was selected
+    bool triangulated_ = false, external_ = false;
+    QPushButton *properties_ = nullptr, *add_ = nullptr, *delete_ = nullptr, *deleteAll_ = nullptr, *load_ = nullptr;
 };
 
-desktop::Tree* CurrencyTableDialog::addTable(QHBoxLayout& row, const char* label, CurrencyRows& rows) {
+void CurrencyTableDialog::addTable(QHBoxLayout& row, const char* columns, const char* label, Table& table) {
     constexpr int Width = 18, Height = 16;  // in line heights
-    auto* table = new QWidget(&body());
-    auto* column = new QVBoxLayout(table);
+    CurrencyRows& rows = table.rows;
+    auto* place = new QWidget(&body());
+    auto* column = new QVBoxLayout(place);
     column->setContentsMargins(0, 0, 0, 0);
-    row.addWidget(table, 1);
-    auto* title = new QLabel(desktop::qt(label), table);
+    row.addWidget(place, 1);
+    table.source = new QWidget(place);
+    table.source->setObjectName(columns);
+    desktop::Form source(*table.source);
+    table.source->layout()->setContentsMargins(0, 0, 0, 0);
+    source.note(columns);
+    source.fill(new AssociationList(ObjectType::CurrencyTable, table.columns, {}, table.source));
+    column->addWidget(table.source);
+    auto* title = new QLabel(desktop::qt(label), place);
     column->addWidget(title);
-    auto* tree = new desktop::Tree(rows, table);
+    auto* tree = table.tree = new desktop::Tree(rows, place);
     tree->setObjectName(desktop::qt(desktop::nameOf(label)));
     tree->setMinimumSize(QSize(Width, Height) * fontMetrics().height());
     title->setBuddy(tree);
@@ -113,8 +147,8 @@ desktop::Tree* CurrencyTableDialog::addTable(QHBoxLayout& row, const char* label
     connect(tree, &desktop::Tree::rowActivated, this, desktop::guard([this, &rows, editRate](RowId activated) {
                 rows.currency(activated) ? change() : editRate();
             }));
-    connect(tree, &desktop::Tree::rowsSelected, this, [this, tree] {
-        if (tree->current() != desktop::Root) used_ = tree;
+    connect(tree, &desktop::Tree::rowsSelected, this, [this, tree, &table] {
+        if (tree->current() != desktop::Root) used_ = &table;
         if (deleteAll_) follow();
     });
     connect(tree, &desktop::Tree::menuWanted, this, [this](const QPoint& where) {
@@ -123,7 +157,6 @@ desktop::Tree* CurrencyTableDialog::addTable(QHBoxLayout& row, const char* label
             menu.addAction(button->text(), button, &QPushButton::click)->setEnabled(button->isEnabled());
         menu.exec(where);
     });
-    return tree;
 }
 
 void CurrencyTableDialog::buildButtons(desktop::Form& form) {
@@ -144,6 +177,7 @@ void CurrencyTableDialog::buildButtons(desktop::Form& form) {
     delete_ = button("&Delete", [this] { remove(); });
     deleteAll_ = button("De&lete All", [this] { removeAll(); });
     row->addStretch();
+    load_ = button("L&oad Table", [this] { load(); });
     form.add(place);
 }
 
@@ -187,15 +221,37 @@ void CurrencyTableDialog::triangulate() {
     show({});
 }
 
+// Columns count only with an external source.
+void CurrencyTableDialog::storeColumns() {
+    for (Table* table : {&base_, &euro_}) {
+        const LwCurrencyTable stored = model_.currencyTable(table->kind);
+        if (!stored) continue;
+        Edit<LwCurrencyTable> edit(stored);
+        edit->associations = external_ ? table->columns : std::vector<Association>();
+        if (!edit.isChanged()) continue;
+        edit.update();
+        if (external_) table->columns = columnsOf(stored);
+    }
+}
+
+void CurrencyTableDialog::load() {
+    storeColumns();
+    const bool loaded = desktop::guarded([this] { loadCurrencyRates(model_); });
+    show({});
+    if (loaded) used_->tree->setFocus();
+}
+
 void CurrencyTableDialog::show(const LwCurrencyRecord& currency) {
-    base_->refresh();
-    euro_->refresh();
-    if (currency) used_->select(currency.id());
+    base_.tree->refresh();
+    euro_.tree->refresh();
+    if (currency) used_->tree->select(currency.id());
     follow();
 }
 
 void CurrencyTableDialog::follow() {
-    euro_->parentWidget()->setVisible(hasEuro());
+    euro_.tree->parentWidget()->setVisible(hasEuro());
+    for (const Table* table : {&base_, &euro_}) table->source->setVisible(external_);
+    load_->setVisible(external_);
     const LwCurrencyRecord currency = selected();
     properties_->setEnabled(bool(currency));
     delete_->setEnabled(canDelete(currency));
@@ -205,8 +261,8 @@ void CurrencyTableDialog::follow() {
 
 void removeTable(BuilderWindow& window) {
     if (ask(messageOf({MessageId::DeleteCurrencyTable}, Answer::Yes)) != Answer::Yes) return;
-    window.document().model().checkpoint();
-    window.document().model().removeCurrencies();
+    const LwModel model = window.document().model();
+    changeInOneStep(model, [&] { model.removeCurrencies(); });
 }
 
 }  // namespace
@@ -214,8 +270,8 @@ void removeTable(BuilderWindow& window) {
 // One step for Undo. A model gets its table as soon as somebody looks at it.
 void showCurrencies(BuilderWindow& window) {
     const LwModel model = window.document().model();
-    model.checkpoint();
     Savepoint all(model);
+    all.beginStep();
     if (!model.currencyTable(CurrencyTableKind::Base)) {
         Edit<LwCurrencyTable> table = model.newCurrencyTable();
         table->kind = CurrencyTableKind::Base;

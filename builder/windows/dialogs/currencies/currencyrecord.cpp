@@ -48,7 +48,9 @@ class CurrencyDialog : public desktop::Dialog {
         constexpr std::size_t Longest = 256;
         constexpr int MostDecimals = 9;
         Form form(body());
-        bind(form.edit("Currency &label:"), edit_->label).atMost(Longest);
+        bind(form.edit("Currency &label:"), edit_->label).atMost(Longest).usable([this] {
+            return !facts_.isFedWith(AssociationRole::Label);
+        });
         buildCountry(form);
         buildLevels(form);
         form.group("Format");
@@ -90,7 +92,7 @@ void CurrencyDialog::buildCountry(Form& form) {
         entries.push_back({each.name + "  ( " + each.code + " )", static_cast<std::int64_t>(entries.size())});
     }
     bind(form.list("Co&untry code:", entries), country_)
-        .usable([this] { return !facts_.isEuro; })
+        .usable([this] { return !facts_.isEuro && !facts_.isFedWith(AssociationRole::CountryCode); })
         .rule([this] { return country_ < 0 ? std::string("A currency needs a country.") : std::string(); })
         .changed([this] {
             edit_->countryCode = country()->code;

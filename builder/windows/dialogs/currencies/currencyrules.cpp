@@ -50,9 +50,15 @@ bool canDelete(const LwCurrencyRecord& currency) {
 }
 
 CurrencyFacts factsOf(const LwModel& model, const LwCurrencyRecord& currency) {
-    return {.isBase = currency && currency.isDefault(),
-            .isEuro = currency && currency.isEuro(),
-            .triangulated = bool(model.currencyTable(CurrencyTableKind::Euro))};
+    CurrencyFacts facts{.isBase = currency && currency.isDefault(),
+                        .isEuro = currency && currency.isEuro(),
+                        .triangulated = bool(model.currencyTable(CurrencyTableKind::Euro))};
+    if (!currency || facts.isBase || facts.isEuro) return facts;
+    const std::vector<LwCurrencyRate> rates = currency.rates().all();
+    const Edit<LwCurrencyTable> base(model.currencyTable(CurrencyTableKind::Base));
+    if (std::ranges::any_of(rates, [](const LwCurrencyRate& rate) { return Edit<LwCurrencyRate>(rate)->bySource; }))
+        for (const Association& column : base->associations) facts.fed.push_back(column.role);
+    return facts;
 }
 
 Reset resetFor(const CurrencySettings& before, const CurrencySettings& now, const CurrencyFacts& facts) {

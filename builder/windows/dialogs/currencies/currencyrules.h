@@ -1,9 +1,11 @@
 // The rules for currencies and their rates. No widget.
 #pragma once
 
+#include <algorithm>
 #include <optional>
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "builder/modelaccess/edit.h"
 #include "builder/modelaccess/model.h"
@@ -24,6 +26,8 @@ enum class Reset { None, Own, Union, All };
 struct CurrencyFacts {
     bool isBase = false, isEuro = false;  // the default currency of a table
     bool triangulated = false;            // there is a euro table
+    std::vector<AssociationRole> fed{};   // what a source says of it
+    bool isFedWith(AssociationRole role) const { return std::ranges::count(fed, role) > 0; }
 };
 CurrencyFacts factsOf(const LwModel& model, const LwCurrencyRecord& currency);
 Reset resetFor(const CurrencySettings& before, const CurrencySettings& now, const CurrencyFacts& facts);

@@ -35,8 +35,7 @@ class GenerateDatesDialog : public desktop::Dialog {
   protected:
     // What is refused is shown, and the dialog stays.
     bool agreed() override {
-        BuilderWindow::of(*this).document().model().checkpoint();
-        generateDates(dimension_, from_, to_);
+        changeInOneStep(BuilderWindow::of(*this).document().model(), [this] { generateDates(dimension_, from_, to_); });
         return true;
     }
 
@@ -67,8 +66,8 @@ bool DateWizardDialog::commit() {
         return false;
     }
     const LwModel model = window_.document().model();
-    model.checkpoint();
     Savepoint whole(model);
+    whole.beginStep();
     choices.plan.column = choices.source.label;
     const LwDimension made = createDateDimension(model, choices.plan);
     if (choices.generate) generateDates(made, choices.from, choices.to);

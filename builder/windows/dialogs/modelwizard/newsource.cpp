@@ -177,7 +177,7 @@ LwDataSource makeSource(const LwModel& model, const NewSource& source) {
     }
     Edit<LwDataSource> draft = begin(model, source);
     draft.verify();
-    if (source.onlySource) model.checkpoint();  // Undo leads back to here
+    if (source.onlySource) whole.beginStep();
     const LwDataSource made = draft.update();
     whole.keep();
     return made;

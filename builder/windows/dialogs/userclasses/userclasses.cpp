@@ -173,8 +173,9 @@ bool browseUserClasses(BuilderWindow& window) {
 
 void addUserClassBrowser(Registry& registry) {
     registry.add(ModelCommand{.id = UserClassBrowser, .run = [](BuilderWindow& window) {
-                                  window.document().model().checkpoint();
-                                  browseUserClasses(window);
+                                  Savepoint step(window.document().model());
+                                  step.beginStep();
+                                  if (browseUserClasses(window)) step.keep();
                               }});
 }
 

@@ -22,6 +22,17 @@ std::unique_ptr<EditedObject> CubeKind::copy(Edit<LwCube> edit) const {
 std::string CubeKind::name(const LwObject&) const {
     return textOf(MessageId::KindDimvaultObject);
 }
+// A member is off with its group, too.
+const char* CubeKind::icon(const LwObject& object) const {
+    const LwCube cube(object);
+    if (!cube) return "cube";
+    const LwCube group = cube.group();
+    const MakeCube own = Edit<LwCube>(cube)->makeCube;
+    const bool isOff = (group && own == MakeCube::Default ? Edit<LwCube>(group)->makeCube : own) == MakeCube::Off;
+    if (group) return isOff ? "cube-member-off" : "cube-member";
+    if (cube.isGroup()) return isOff ? "cube-group-off" : "cube-group";
+    return isOff ? "cube-off" : "cube";
+}
 std::string CubeKind::nameLabel(const LwObject&) const {
     return textOf(MessageId::DimvaultNameLabel);
 }

@@ -17,7 +17,7 @@ class CubeKind : public EditedKind<LwCube> {
   public:
     std::unique_ptr<EditedObject> copy(Edit<LwCube> edit) const override;
     std::string name(const LwObject&) const override;
-    const char* icon(const LwObject&) const override { return "cube"; }
+    const char* icon(const LwObject& cube) const override;
     std::string nameLabel(const LwObject&) const override;
     std::span<const ObjectHandler> commands() const override;
     std::vector<PageMaker> pages(const LwObject& cube) const override;

@@ -38,6 +38,7 @@ void DimensionCopy::update() {
                                                                          .workDays = chosen.calendar.workDays});
     Edit<LwDimension> rest(made);
     rest->description = chosen.description;
+    rest->associations = chosen.associations;
     rest->newCategoriesLocked = chosen.newCategoriesLocked;
     rest->excludeAutoPartition = chosen.excludeAutoPartition;
     rest->defaultCategory = chosen.defaultCategory;

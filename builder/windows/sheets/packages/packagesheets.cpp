@@ -10,6 +10,7 @@
 #include "builder/expression/window/editexpression.h"
 #include "builder/language/preferences.h"
 #include "builder/modelaccess/packages.h"
+#include "builder/modelaccess/savepoint.h"
 #include "builder/windows/kinds.h"
 #include "builder/windows/sheets/packages/itempicker.h"
 #include "builder/windows/sheets/shared/buttonrow.h"
@@ -50,16 +51,14 @@ std::span<const ObjectHandler> PackageKind::commands() const {
         {ExplorerView, [](const LwObject&, BuilderWindow& window) { explorePackage(window); }},
         {SynchronizeQuery,
          [](const LwObject& package, BuilderWindow& window) {
-             window.document().model().checkpoint();
-             generateQueries(package.as<LwDataSource>());
+             changeInOneStep(window.document().model(), [&] { generateQueries(package.as<LwDataSource>()); });
          },
          [](const LwObject& package, BuilderWindow&) {
              return desktop::CommandState(isOpen(package.as<LwDataSource>()));
          }},
         {ImportSecurity,
          [](const LwObject& package, BuilderWindow& window) {
-             window.document().model().checkpoint();
-             importSecurity(package.as<LwDataSource>());
+             changeInOneStep(window.document().model(), [&] { importSecurity(package.as<LwDataSource>()); });
          }},
     };
     return handlers;

@@ -46,6 +46,24 @@ class PlainKind : public ObjectKind {
     const Commands commands_;
 };
 
+// Those that belong to user classes, and the two that every dimension has, are known by their dimension.
+class ViewObject : public ObjectKind {
+  public:
+    std::string name(const LwObject&) const override { return "View"; }
+    const char* icon(const LwObject& view) const override {
+        const modelaccess::ViewKind kind = view ? Edit<LwView>(view.as<LwView>())->kind : modelaccess::ViewKind::Custom;
+        return kind == modelaccess::ViewKind::OmitDimension ? "view-excluded"
+               : kind == modelaccess::ViewKind::Custom      ? "subdimension"
+                                                            : "dimension";
+    }
+    bool showProperties(const LwObject& object, BuilderWindow& window) const override {
+        const LwView view(object);
+        const Edit<LwView> settings(view);
+        const bool isNamed = settings->kind == modelaccess::ViewKind::Custom && !settings->userClass;
+        return isNamed ? ObjectKind::showProperties(object, window) : window.showProperties(view.dimension());
+    }
+};
+
 const PlainKind kinds[] = {
     {ObjectType::Model, "Model", "cube"},
     {ObjectType::Dimension, "Dimension", "dimension", fresh<LwDimension, &LwModel::newDimension>, dimensionCommands},
@@ -60,7 +78,6 @@ const PlainKind kinds[] = {
     {ObjectType::RelativeTimeCategory, "Special Category", "category"},
     {ObjectType::CalculationDefinition, "Calculation", "calculation-definition"},
     {ObjectType::CategorySet, "Category Set", "category"},
-    {ObjectType::View, "View", "subdimension"},
     {ObjectType::Measure, "Measure", "measure", fresh<LwMeasure, &LwModel::newMeasure>, scopeCommands},
     {ObjectType::CalculatedMeasure, "Measure", "calculated", nullptr, scopeCommands},
     {ObjectType::Source, "Data Source", "data-source", freshSource, scopeCommands},
@@ -88,6 +105,8 @@ const PlainKind kinds[] = {
 
 void addPlainKinds(Registry& registry) {
     for (const PlainKind& kind : kinds) registry.add(kind.type, kind);
+    static const ViewObject view;
+    registry.add(ObjectType::View, view);
 }
 
 }  // namespace windows

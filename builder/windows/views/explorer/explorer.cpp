@@ -8,6 +8,7 @@
 
 #include "builder/document/objectlists.h"
 #include "builder/language/preferences.h"
+#include "builder/modelaccess/savepoint.h"
 #include "builder/windows/kinds.h"
 #include "builder/windows/shell/builderwindow.h"
 #include "builder/windows/shell/offereddrag.h"
@@ -231,9 +232,8 @@ void PackageExplorer::setPending(bool pending) {
 
 // What fails is told; then nothing was made, and all choices are still there.
 void PackageExplorer::commit(const std::function<void()>& change) {
-    document().model().checkpoint();
     applying_ = true;
-    const bool applied = desktop::guarded(change);
+    const bool applied = desktop::guarded([&] { changeInOneStep(document().model(), change); });
     applying_ = false;
     if (!applied) return;
     setPending(false);

@@ -1,5 +1,6 @@
 #include "builder/windows/views/map/levelcommands.h"
 
+#include "builder/modelaccess/savepoint.h"
 #include "builder/windows/shell/builderwindow.h"
 #include "builder/windows/shell/modelview.h"
 #include "builder/windows/shell/objectsheet.h"
@@ -60,13 +61,11 @@ std::span<const ObjectHandler> levelCommands() {
     static const ObjectHandler handlers[] = {
         {CreateDrillDown,
          [](const LwObject& object, BuilderWindow& window) {
-             window.document().model().checkpoint();
-             object.as<LwLevel>().addDrillDown();
+             changeInOneStep(window.document().model(), [&] { object.as<LwLevel>().addDrillDown(); });
          }},
         {DeleteDrillDown,
          [](const LwObject& object, BuilderWindow& window) {
-             window.document().model().checkpoint();
-             ownPath(object).remove();
+             changeInOneStep(window.document().model(), [&] { ownPath(object).remove(); });
          },
          [](const LwObject& object, BuilderWindow&) { return desktop::CommandState(bool(ownPath(object))); }},
         {desktop::Separator},
@@ -80,8 +79,7 @@ std::span<const ObjectHandler> drillDownCommands() {
         {InsertLevel, insertLevel},
         {DeleteDrillDown,
          [](const LwObject& object, BuilderWindow& window) {
-             window.document().model().checkpoint();
-             object.remove();
+             changeInOneStep(window.document().model(), [&] { object.remove(); });
          }},
     };
     return handlers;

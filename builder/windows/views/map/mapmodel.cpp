@@ -169,17 +169,15 @@ LwObject putLevel(const LwModel& model, const MapColumn& column, const MapDrop& 
 }  // namespace
 
 LwObject carryOut(const LwModel& model, const MapContents& contents, const MapDrop& drop, const LwObject& dragged) {
-    const ChangeGuard toldOnce;
-    model.checkpoint();
-    Savepoint step(model);
     LwObject done = dragged;
-    if (!drop.dimension) {
-        done = putLevel(model, contents.columns[drop.column], drop, dragged);
-    } else {
+    changeInOneStep(model, [&] {
+        if (!drop.dimension) {
+            done = putLevel(model, contents.columns[drop.column], drop, dragged);
+            return;
+        }
         if (const auto column = dragged.as<LwColumn>()) done = dimensionOf(model, column);
         done.moveTo(static_cast<std::size_t>(drop.column));
-    }
-    step.keep();
+    });
     return done;
 }
 

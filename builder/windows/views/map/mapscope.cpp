@@ -4,6 +4,7 @@
 #include "builder/language/preferences.h"
 #include "builder/language/strings.h"
 #include "builder/modelaccess/edit.h"
+#include "builder/modelaccess/savepoint.h"
 #include "builder/windows/views/map/mapprint.h"
 #include "builder/windows/views/map/mapview.h"
 #include "desktop/icons/icon.h"
@@ -99,11 +100,12 @@ void MapView::toggleExcluded() {
         if (std::erase(report->excluded, object) == 0) report->excluded.push_back(object);
         edit.update();
     };
-    document().model().checkpoint();
-    if (const auto cube = scope_.object().as<LwCube>())
-        toggle(Edit<LwCube>(cube));
-    else
-        toggle(Edit<LwMeasure>(scope_.object().as<LwMeasure>()));
+    changeInOneStep(document().model(), [&] {
+        if (const auto cube = scope_.object().as<LwCube>())
+            toggle(Edit<LwCube>(cube));
+        else
+            toggle(Edit<LwMeasure>(scope_.object().as<LwMeasure>()));
+    });
 }
 
 // ---- On paper, with what is marked

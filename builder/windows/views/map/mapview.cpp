@@ -6,6 +6,7 @@
 
 #include "builder/diagram/objectdrag.h"
 #include "builder/language/preferences.h"
+#include "builder/modelaccess/savepoint.h"
 #include "builder/windows/kinds.h"
 #include "builder/windows/shell/builderwindow.h"
 #include "builder/windows/shell/offereddrag.h"
@@ -123,8 +124,7 @@ bool MapView::canRename(const MapItem& item) {
 }
 
 void MapView::rename(const MapItem& item, const std::string& name) {
-    document().model().checkpoint();
-    objectOf(item).rename(name);
+    changeInOneStep(document().model(), [&] { objectOf(item).rename(name); });
 }
 
 void MapView::insertDimension(int place) {
@@ -138,9 +138,7 @@ void MapView::insertLevel(const MapItem& item) {
 
 void MapView::addDrillDown(const MapItem& item) {
     const LwLevel level = objectOf(item).as<LwLevel>();
-    if (!level) return;
-    document().model().checkpoint();
-    level.addDrillDown();
+    if (level) changeInOneStep(document().model(), [&] { level.addDrillDown(); });
 }
 
 // ---- Drags

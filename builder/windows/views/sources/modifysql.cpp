@@ -56,6 +56,7 @@ struct SqlChange {
     const LwDataSource query;
     bool edited = false, shown = false;  // shown: the rows are those of the SQL
     bool begun = false;
+    std::unique_ptr<Savepoint> savepoint = std::make_unique<Savepoint>(model());
 
     LwModel model() const { return window.document().model(); }
 };
@@ -100,7 +101,7 @@ class SqlEditPage : public desktop::Page {
 
     bool leave() override {
         if (!field_->document()->isModified()) return true;
-        if (!std::exchange(change_.begun, true)) change_.model().checkpoint();
+        if (!std::exchange(change_.begun, true)) change_.savepoint->beginStep();
         Savepoint step(change_.model());
         storeSql(change_.model(), change_.query, desktop::utf8(field_->toPlainText()));
         tryRows(change_);
@@ -160,9 +161,7 @@ class SqlRowsPage : public desktop::Page {
 class ModifySqlSheet : private desktop::Subject, public desktop::Sheet {
   public:
     ModifySqlSheet(BuilderWindow& window, const LwDataSource& query)
-        : Sheet("Modify", *this, &window),
-          change_{window, query},
-          savepoint_(std::make_unique<Savepoint>(window.document().model())) {
+        : Sheet("Modify", *this, &window), change_{window, query} {
         add(new SqlEditPage(change_), "&SQL");
         add(new SqlRowsPage(change_), "&Preview");
         setSizable();
@@ -180,13 +179,12 @@ class ModifySqlSheet : private desktop::Subject, public desktop::Sheet {
             if (mismatched && ask(messageOf({MessageId::VerifyColumnsAfterSqlEdit}, Answer::Yes)) == Answer::Yes)
                 modifyColumns(change_.window, change_.query, true);
         }
-        savepoint_->keep();
+        if (!change_.savepoint->isEmpty()) change_.savepoint->keep();
         return true;
     }
-    void revert() override { savepoint_.reset(); }
+    void revert() override { change_.savepoint.reset(); }
 
     SqlChange change_;
-    std::unique_ptr<Savepoint> savepoint_;
 };
 
 }  // namespace

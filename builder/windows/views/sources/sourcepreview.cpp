@@ -7,6 +7,7 @@
 #include <QVBoxLayout>
 
 #include "builder/diagram/objectdrag.h"
+#include "builder/modelaccess/savepoint.h"
 #include "builder/windows/shell/builderwindow.h"
 #include "builder/windows/shell/messages.h"
 #include "builder/windows/shell/modelview.h"
@@ -195,8 +196,8 @@ void SourcePreview::dropEvent(QDropEvent* event) {
     const LwColumn column = dragged(*event);
     if (std::ranges::find(rows_->columns, column) - rows_->columns.begin() < place) --place;
     QMetaObject::invokeMethod(this, desktop::guard([this, column, place] {
-                                  view().document().model().checkpoint();
-                                  column.moveTo(static_cast<std::size_t>(place));
+                                  changeInOneStep(view().document().model(),
+                                                  [&] { column.moveTo(static_cast<std::size_t>(place)); });
                               }),
                               Qt::QueuedConnection);
 }

@@ -4,6 +4,7 @@
 #include <QPlainTextEdit>
 #include <QPushButton>
 
+#include "builder/modelaccess/savepoint.h"
 #include "builder/windows/shell/builderwindow.h"
 #include "builder/windows/views/sources/modifysql.h"
 #include "builder/windows/views/sources/sourcepages.h"
@@ -46,8 +47,7 @@ bool SqlPage::showObject(const LwObject& object) {
 bool SqlPage::applyChanges() {
     const bool stored = desktop::guarded([this] {
         const LwModel model = BuilderWindow::of(*this).document().model();
-        model.checkpoint();
-        storeSql(model, query_, desktop::utf8(text_->toPlainText()));
+        changeInOneStep(model, [&] { storeSql(model, query_, desktop::utf8(text_->toPlainText())); });
     });
     if (stored) text_->document()->setModified(false);
     return stored;

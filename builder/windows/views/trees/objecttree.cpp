@@ -34,6 +34,7 @@ class ObjectTree::Rows : public desktop::RowSource {
     }
     std::optional<RowId> parent(RowId id) override {
         const TreeRow row = rowOf(id);
+        if (row.object.as<LwView>() && row.owner) return row.owner.id();
         if (!row.object || row.owner) return {};
         LwObject above = row.object.parent();
         if (const auto measure = row.object.as<LwMeasure>()) above = Edit<LwMeasure>(measure)->parent;
@@ -41,29 +42,28 @@ class ObjectTree::Rows : public desktop::RowSource {
         return above && above != model() ? above.id() : desktop::Root;
     }
 
-    desktop::Look look(RowId id, int) override {
+    std::vector<std::string> headings() override { return shape_.headings; }
+    desktop::Look look(RowId id, int column) override {
         const TreeRow row = rowOf(id);
+        if (column > 0) return {.text = shape_.state(row.object), .quiet = true};
         const ObjectKind& kind = view_.builder().kind(row.object);
         desktop::Look look{.text = kind.text(row.object), .icon = kind.icon(row.object)};
         // What a user class sees of a dimension is called like that one.
-        const auto view = row.object.as<LwView>();
-        if (view && row.owner) look.text = view.dimension().name();
+        if (row.object.as<LwView>() && row.owner) look.text = named(row).name();
         constexpr int WithIds = 4;
         if (language::GetMainPreferences()[MessageId::KeyDlgTitle].number() & WithIds)
             look.tip = look.text + "[" + std::to_string(row.object.id()) + "]";
         return look;
     }
 
-    bool canEdit(RowId id, int) override {
-        const LwObject object = rowOf(id).object;
-        return view_.builder().kind(object).canRename(object);
+    bool canEdit(RowId id, int column) override {
+        const LwObject object = named(rowOf(id));
+        return column == 0 && view_.builder().kind(object).canRename(object);
     }
     bool edit(RowId id, int, const std::string& text) override {
-        const LwObject object = rowOf(id).object;
-        return text == object.name() || desktop::guarded([&] {
-                   model().checkpoint();
-                   object.rename(text);
-               });
+        const LwObject object = named(rowOf(id));
+        return text == object.name() ||
+               desktop::guarded([&] { changeInOneStep(model(), [&] { object.rename(text); }); });
     }
 
     std::unique_ptr<QMimeData> drag(std::span<const RowId> rows) override {
@@ -82,13 +82,7 @@ class ObjectTree::Rows : public desktop::RowSource {
         if (const OfferedDrag* offered = OfferedDrag::of(data)) return offered->take();
         const LwObject target = targetOf(place), dragged = ObjectDrag::of(data)[0];
         LwObject done;
-        {
-            const ChangeGuard toldOnce;
-            model().checkpoint();
-            Savepoint step(model());
-            done = view_.builder().kind(target).take(target, dragged, model());
-            step.keep();
-        }
+        changeInOneStep(model(), [&] { done = view_.builder().kind(target).take(target, dragged, model()); });
         view_.reveal(done);
     }
 
@@ -97,8 +91,13 @@ class ObjectTree::Rows : public desktop::RowSource {
         return {model().find(static_cast<std::uint32_t>(id)), model().find(static_cast<std::uint32_t>(id >> 32))};
     }
 
-  private:
     static RowId idOf(const TreeRow& row) { return RowId{row.owner.id()} << 32 | row.object.id(); }
+
+  private:
+    static LwObject named(const TreeRow& row) {
+        const auto view = row.object.as<LwView>();
+        return view && row.owner ? LwObject(view.dimension()) : row.object;
+    }
     LwModel model() const { return view_.document().model(); }
 
     // What is dropped on an object takes its place, so there are no places between them.
@@ -149,6 +148,7 @@ ObjectTree::~ObjectTree() = default;
 
 void ObjectTree::refresh(const Changes& changes) {
     tree_->refresh();
+    if (shape_.state) tree_->resizeColumnToContents(0);  // a new name can be longer than all before
     refreshViewer(changes);
 }
 
@@ -172,6 +172,10 @@ bool ObjectTree::reveal(const LwObject& object) {
     if (object) return tree_->select(object.id());
     tree_->clearSelection();
     return true;
+}
+
+void ObjectTree::select(const TreeRow& row) {
+    tree_->select(Rows::idOf(row));
 }
 
 std::string ObjectTree::printTitle() const {

@@ -15,6 +15,7 @@ class ObjectTree : public ModelView {
     void refresh(const Changes& changes) override;
     LwObject selectedObject() const override;
     LwObject selectedOwner() const;  // a cube's user class: the cube
+    void select(const TreeRow& row);
     void removeSelected() override;
     bool reveal(const LwObject& object) override;
     ObjectType inserted() const override { return shape_.inserted; }

@@ -25,9 +25,14 @@ struct TreeShape {
     std::vector<int> menu{};                                      // the view's own commands
     bool viewer = false;                                          // the data source viewer can stand beside it
     bool takesBelowAll = false;                                   // drops below all rows go to the end
+    std::vector<std::string> headings{};                          // of a second column, which holds states
+    std::string (*state)(const LwObject& object) = nullptr;
 };
 
 extern const TreeShape cubeTree, measureTree, sourceTree, signOnList, userClassTree, categoryTree;
+// What a user class sees of a dimension, if only that it sees all of it.
+LwView viewOf(const LwUserClass& userClass, const LwDimension& dimension);
+
 // For the pane beside the diagram: dimensions with their views, and what user classes see of them.
 extern const TreeShape dimensionTree, userClassViewTree;
 

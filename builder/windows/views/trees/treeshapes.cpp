@@ -2,6 +2,7 @@
 
 #include "builder/document/objectlists.h"
 #include "builder/modelaccess/edit.h"
+#include "builder/windows/sheets/cubes/cubesheet.h"
 #include "builder/windows/views/trees/trees.h"
 #include "builder/windows/views/trees/treeshape.h"
 
@@ -78,11 +79,18 @@ Rows belowUserClass(const TreeRow& row) {
     return rowsOf(row.object.as<LwUserClass>().userClasses());
 }
 
-// What the class sees of dimensions, then the classes below it.
+LwModel modelOf(LwObject object) {
+    while (!object.as<LwModel>()) object = object.parent();
+    return LwModel(object);
+}
+
+// What the class sees of each dimension, then the classes below it.
 Rows belowViewer(const TreeRow& row) {
     const auto userClass = row.object.as<LwUserClass>();
     if (!userClass) return {};
-    Rows rows = rowsOf(userClass.views(), userClass);
+    Rows rows;
+    for (const LwDimension& dimension : modelOf(userClass).dimensions())
+        rows.push_back({viewOf(userClass, dimension), userClass});
     std::ranges::copy(rowsOf(userClass.userClasses()), std::back_inserter(rows));
     return rows;
 }
@@ -107,13 +115,27 @@ bool hasCategories(const TreeRow& row) {
     return row.object.as<LwDimension>() || !categoriesBelow(row).empty();
 }
 
+std::string stateOf(const LwObject& object) {
+    const auto cube = object.as<LwCube>();
+    return cube ? statusText(cube) : std::string();
+}
+
 }  // namespace
+
+LwView viewOf(const LwUserClass& userClass, const LwDimension& dimension) {
+    if (const LwView own = userClass.view(dimension)) return own;
+    for (const LwView& view : dimension.views())
+        if (Edit<LwView>(view)->kind == modelaccess::ViewKind::AllCategories) return view;
+    return {};
+}
 
 const TreeShape cubeTree{.inserted = ObjectType::Cube,
                          .title = MessageId::CaptionDimvaults,
                          .top = all<&LwModel::cubes>,
                          .below = belowCube,
-                         .menu = {UpdateFromDirectory, UserClassBrowser, desktop::Separator, InsertItem}};
+                         .menu = {UpdateFromDirectory, UserClassBrowser, desktop::Separator, InsertItem},
+                         .headings = {"Dimvault", "Status"},
+                         .state = stateOf};
 const TreeShape measureTree{.inserted = ObjectType::Measure,
                             .title = MessageId::CaptionMeasures,
                             .top = topMeasures,
@@ -135,11 +157,12 @@ const TreeShape userClassTree{.inserted = ObjectType::None,
                               .top = topUserClass,
                               .below = belowUserClass,
                               .menu = {UpdateFromDirectory, UserClassBrowser}};
-const TreeShape userClassViewTree{.inserted = ObjectType::None,
-                                  .title = MessageId::CaptionUserClassViews,
-                                  .top = topUserClass,
-                                  .below = belowViewer,
-                                  .menu = {UpdateFromDirectory, UserClassBrowser}};
+const TreeShape userClassViewTree{
+    .inserted = ObjectType::None,
+    .title = MessageId::CaptionUserClassViews,
+    .top = topUserClass,
+    .below = belowViewer,
+    .menu = {OmitDimension, ResetView, UseCustomView, desktop::Separator, UpdateFromDirectory, UserClassBrowser}};
 const TreeShape dimensionTree{.inserted = ObjectType::Dimension,
                               .title = MessageId::CaptionDimensionsAndViews,
                               .top = all<&LwModel::dimensions>,

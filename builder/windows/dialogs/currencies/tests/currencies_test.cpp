@@ -1,6 +1,7 @@
 // Currencies and their rates, used as a person would use them.
 #include "builder/windows/tests/builderfixture.h"
 
+#include <fstream>
 
 #include "builder/windows/dialogs/currencies/currencyrules.h"
 #include "desktop/lists/tree.h"
@@ -77,6 +78,54 @@ TEST(CurrencyTable, TriangulatesByWayOfTheEuro) {
     });
     test::choose(CurrencyTables);
     EXPECT_TRUE(builder.model().currencyTable(CurrencyTableKind::Base));
+}
+
+// Amounts are read in the other currency in the end, at the rates of their years.
+TEST(CurrencyTable, LoadsItsRatesFromASource) {
+    Currencies builder;
+    std::ofstream(builder.file("rates.csv"))
+        << "Day,Country,Name,Rate\n2023-05-05,CHE,Franc,2\n2024-05-05,CHE,Franc,4\n";
+    Edit<LwDataSource> source = builder.model().newSource(SourceType::DelimitedWithNames);
+    source->name = "Rates";
+    source->path = builder.file("rates.csv");
+    source.update();
+    Edit<LwColumn> day(source.object().columns().find("Day"));
+    day->dataClass = DataClass::Date;
+    day.update();
+    Edit<LwCurrencyTable> table = builder.model().newCurrencyTable();
+    table->associations = {{.role = AssociationRole::CurrencyDate, .label = "Day"},
+                           {.role = AssociationRole::CountryCode, .label = "Country"},
+                           {.role = AssociationRole::Label, .label = "Name"},
+                           {.role = AssociationRole::Rate, .label = "Rate"}};
+    table.update();
+    const std::string before = builder.text();
+    const auto load = [&](const char* end) {
+        test::onDialog([&, end](QWidget& window) {
+            test::answer("OK");  // rates that all dates had until now
+            test::press("Load Table");
+            EXPECT_EQ(builder.model().currencies().count(), 2u);
+            test::checkWindow(window);
+            test::press(end);
+        });
+        test::choose(CurrencyTables);
+    };
+    load("Cancel");
+    EXPECT_EQ(builder.text(), before);
+    load("OK");
+    std::map<std::string, double> rates;
+    for (const LwCurrencyRecord& each : builder.model().currencies())
+        if (!each.isDefault())
+            for (const LwCurrencyRate& rate : each.rates())
+                rates[Edit<LwCurrencyRate>(rate)->date.name()] = Edit<LwCurrencyRate>(rate)->rate;
+    EXPECT_EQ(rates["2023"], 2);
+    EXPECT_EQ(rates["2024"], 4);
+
+    test::onDialog([](QWidget&) {
+        test::press("Use an external currency data source");
+        test::press("OK");
+    });
+    test::choose(CurrencyTables);
+    EXPECT_TRUE(builder.model().currencyTable(CurrencyTableKind::Base).associations().empty());
 }
 
 TEST(CurrencyRates, AreReadAsTheyAreShown) {

@@ -4,6 +4,7 @@
 #include <QListWidget>
 
 #include "builder/modelaccess/calendar.h"
+#include "builder/windows/sheets/dimensions/dimensionsheet.h"
 #include "builder/windows/shell/objectsheet.h"
 #include "desktop/text.h"
 
@@ -52,6 +53,20 @@ TEST(DimensionSheet, GivesANewTimeDimensionItsLevels) {
     for (const LwLevel& level : made.levels()) names.push_back(level.name());
     EXPECT_EQ(names, (std::vector<std::string>{"Year", "Quarter", "Month"}));
     EXPECT_EQ(made.levels()[2].columnName(AssociationRole::Source), "Date");
+}
+
+TEST(DimensionSheet, KeepsTheColumnsOfANewTimeDimension) {
+    Dimensions builder;
+    DimensionCopy copy(builder.model().newDimension());
+    copy.edit->name = "Ordered";
+    copy.edit->time = true;
+    copy.edit->associations = {{.label = "Country"}};
+    copy.levels = {.decided = true, .standard = true, .source = {.label = "Date"}};
+    copy.update();
+    const LwDimension made = builder.model().dimensions().find("Ordered");
+    EXPECT_EQ(made.levels().count(), 3u);
+    ASSERT_EQ(made.associations().count(), 1u);
+    EXPECT_EQ(made.associations()[0].name(), "Country");
 }
 
 // A definition over a set, from the sheet to the category that it makes.

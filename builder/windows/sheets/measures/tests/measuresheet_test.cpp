@@ -1,6 +1,8 @@
 // The sheet of a measure, used as a person would use it, and the rules behind it.
 #include "builder/windows/tests/builderfixture.h"
 
+#include <QLineEdit>
+
 #include <random>
 
 #include <QComboBox>
@@ -46,6 +48,26 @@ TEST(MeasureSheet, LeavesNoTraceOfACancelledOrUnchangedVisit) {
     EXPECT_EQ(builder.text(), before);
     EXPECT_TRUE(builder.show(builder.measure("Revenue"), visit(true, "OK")));
     EXPECT_EQ(Edit<LwMeasure>(builder.measure("Revenue"))->rollup, Rollup::Average);
+    test::choose(Undo);
+    EXPECT_EQ(builder.text(), before);
+}
+
+// Another measure has the name. Cancelled, the sheet is no step: Undo takes back what was done before it.
+TEST(MeasureSheet, LeadsToARefusedNameAndCanBeCancelledThen) {
+    Measures builder;
+    const std::string before = builder.text();
+    EXPECT_TRUE(builder.show(builder.measure("Revenue"), [] {
+        test::press("Reverse the sign");
+        test::press("OK");
+    }));
+    EXPECT_FALSE(builder.show(builder.measure("Revenue"), [] {
+        test::enter("Measure name", "Quantity");
+        test::answer("OK");
+        test::press("OK");
+        test::type("Turnover");
+        EXPECT_EQ(test::find<QLineEdit>("Measure name").text(), "Turnover");
+        test::press("Cancel");
+    }));
     test::choose(Undo);
     EXPECT_EQ(builder.text(), before);
 }

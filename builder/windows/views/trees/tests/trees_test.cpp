@@ -81,6 +81,9 @@ TEST(ObjectTrees, RenameInPlace) {
     test::answer("OK");  // another measure has it
     test::key("Return");
     EXPECT_THAT(names(shop.model().measures()), ElementsAre("Turnover", "Quantity"));
+    test::key("Escape");
+    test::choose(Undo);  // what was refused is no step
+    EXPECT_THAT(names(shop.model().measures()), ElementsAre("Revenue", "Quantity"));
 }
 
 // A model that has everything: cubes with users, groups with members, queries of a package.
