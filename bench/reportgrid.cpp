@@ -94,7 +94,6 @@ void tellPages(cube::Cube& cube) {
              return seconds([&] { pages.swap(); });
          }),
          swapped);
-    if (next % 2 == 0) pages.swap();
     pages.drill(4);
     const double filtered = pages.filter(2);
     tell("filter", median([&] { return seconds([&] { pages.filter(++next % regions); }); }), filtered);

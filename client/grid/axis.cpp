@@ -186,6 +186,12 @@ int Axis::levels(Position position, List list) const {
     return actual == NoPosition ? 0 : places_[blockAt(actual)].levels;
 }
 
+int Axis::mostLevels() const {
+    int most = 0;
+    for (const BlockPlace& place : places_) most = std::max(most, place.levels);
+    return most;
+}
+
 MemberId Axis::at(Position position, int level, List list) const {
     if (isOther(position, list)) return level == 0 ? otherMember() : 0;
     const Home found = home(position, level, list);

@@ -62,6 +62,7 @@ class Axis {
     ListKind currentList() const;
     int levels(Position position, List list = List::Current) const;  // 0 where there is none
     int outermost(Position position, List list = List::Current) const { return levels(position, list) - 1; }
+    int mostLevels() const;  // that any position has
     // Between the current list and the actual one. "Other" stands for the first of its members and is where each of
     // them is found; -1 for what is hidden.
     Position toActual(Position position, List list = List::Current) const;

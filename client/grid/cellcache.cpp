@@ -11,7 +11,7 @@ CellCache::Cell* CellCache::find(std::uint32_t row, std::uint32_t column) {
 
 void CellCache::put(std::uint32_t row, std::uint32_t column, const QmdsValue& value) {
     if (Cell* known = find(row, column)) {
-        *known = {row, column, value, 0};
+        *known = {row, column, value};
         return;
     }
     if (cells_.size() < size_) {
@@ -20,26 +20,8 @@ void CellCache::put(std::uint32_t row, std::uint32_t column, const QmdsValue& va
         places_.erase(keyOf(cells_.back().row, cells_.back().column));
         cells_.splice(cells_.begin(), cells_, std::prev(cells_.end()));
     }
-    cells_.front() = {row, column, value, 0};
+    cells_.front() = {row, column, value};
     places_[keyOf(row, column)] = cells_.begin();
-}
-
-void CellCache::drop(std::uint32_t row, std::uint32_t column) {
-    const auto found = places_.find(keyOf(row, column));
-    if (found == places_.end()) return;
-    cells_.erase(found->second);
-    places_.erase(found);
-}
-
-void CellCache::dropAll(std::uint32_t Cell::*side, std::uint32_t key) {
-    for (auto cell = cells_.begin(); cell != cells_.end();) {
-        if ((*cell).*side != key) {
-            ++cell;
-            continue;
-        }
-        places_.erase(keyOf(cell->row, cell->column));
-        cell = cells_.erase(cell);
-    }
 }
 
 }  // namespace grid

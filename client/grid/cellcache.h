@@ -15,7 +15,6 @@ class CellCache {
     struct Cell {
         std::uint32_t row = 0, column = 0;
         QmdsValue value;
-        std::uint32_t look = 0;  // what CellFormats made of it
     };
 
     // At least two cells are kept.
@@ -23,15 +22,10 @@ class CellCache {
 
     // Null: it isn't there. Good until the next put().
     Cell* find(std::uint32_t row, std::uint32_t column);
-    bool has(std::uint32_t row, std::uint32_t column) const { return places_.contains(keyOf(row, column)); }
     void put(std::uint32_t row, std::uint32_t column, const QmdsValue& value);
-    void drop(std::uint32_t row, std::uint32_t column);
-    void dropRow(std::uint32_t row) { dropAll(&Cell::row, row); }
-    void dropColumn(std::uint32_t column) { dropAll(&Cell::column, column); }
 
   private:
     static std::uint64_t keyOf(std::uint32_t row, std::uint32_t column) { return std::uint64_t{row} << 32 | column; }
-    void dropAll(std::uint32_t Cell::*side, std::uint32_t key);
 
     using Cells = std::list<Cell>;  // the one used last in front
     std::size_t size_;

@@ -2,10 +2,12 @@
 
 #include <algorithm>
 #include <map>
+#include <optional>
 
 #include "client/grid/expressions.h"
 #include "client/grid/forecast.h"
 #include "client/grid/totals.h"
+#include "client/support/setquery.h"
 #include "dataserver/util/arithmetic.h"
 
 namespace grid {
@@ -150,21 +152,42 @@ void CellReader::readRanks(const Half& rows, const Half& columns, std::span<Qmds
 
 // ---- Forecasts
 
+// Where each category of the forecast's dimension stands in time; none where the members stand in that order already.
+CellReader::Times CellReader::timesFor(const Axis& axis, MemberId forecast) const {
+    const Group& group = axis.group(axis.home(forecast));
+    const bool isSorted = axis.content().sort.by != SortBy::Nothing || group.order ||
+                          state_.ranking.results()->isOrdered[static_cast<std::size_t>(axis.id())];
+    Times times;
+    if (!isSorted && state_.mode == Mode::Explorer) return times;
+    const std::span<const QmdsId> categories = group.tree->categories();
+    const auto plain = std::ranges::find_if(categories, [](QmdsId each) { return each != 0; });
+    if (plain == categories.end()) return times;
+    const cube::Category root = state_.cube.category(*plain).dimension().root();
+    for (const QmdsId each : state_.cube.run(support::SetQuery::withDescendants(root.id())).ids)
+        times.emplace(each, static_cast<Position>(times.size()));
+    return times;
+}
+
 // The positions that differ from this one only in the forecast's group, at its plain members of the lowest level.
-CellReader::Positions CellReader::historyOf(const Axis& axis, Position position, MemberId forecast) const {
+CellReader::Positions CellReader::historyOf(const Axis& axis, Position position, MemberId forecast,
+                                            const Times& times) const {
     const Axis::Home home = axis.home(forecast);
     const MemberTree& tree = *axis.group(home).tree;
     const Position inner = axis.inner(home.block, home.group), actual = axis.toActual(position, list_);
     const Position here = tree.leavesOf(home.node).first;
-    Positions history;
+    std::vector<std::pair<Position, Position>> periods;  // by their time
     for (Position leaf = 0; leaf < tree.leaves(); ++leaf) {
         const Axis::Home each{home.block, home.group, tree.leaf(leaf)};
         const bool isLowest = tree.depthOf(each.node) == tree.depth();
         MemberTree::Node above = each.node;  // in Reporter reports members may stand below the forecast itself
         while (above != MemberTree::NoNode && tree.category(above) != 0) above = tree.parent(above);
-        if (isLowest && above == MemberTree::NoNode && !axis.isSummary(each))
-            history.push_back(actual + (leaf - here) * inner);
+        if (!isLowest || above != MemberTree::NoNode || axis.isSummary(each)) continue;
+        const auto time = times.find(tree.category(each.node));
+        periods.emplace_back(time == times.end() ? 0 : time->second, actual + (leaf - here) * inner);
     }
+    std::ranges::stable_sort(periods, {}, &std::pair<Position, Position>::first);
+    Positions history;
+    for (const auto& [time, place] : periods) history.push_back(place);
     return history;
 }
 
@@ -174,12 +197,14 @@ void CellReader::readForecasts(const Half& rows, const Half& columns, std::span<
         Positions others;
         for (const Position position : across.positions) others.push_back(across.axis.toActual(position, list_));
         Positions history;
+        std::optional<Times> times;
         std::vector<QmdsValue> values;
         for (std::size_t place = 0; place < along.positions.size(); ++place) {
             const Line line = lineAt(along, place);
             if (line.kind != Kind::Forecast) continue;
             // Steps of one forecast share their history.
-            Positions periods = historyOf(along.axis, along.positions[place], line.member);
+            if (!times) times = timesFor(along.axis, line.member);
+            Positions periods = historyOf(along.axis, along.positions[place], line.member, *times);
             if (periods != history) {
                 history = std::move(periods);
                 values.assign(history.size() * others.size(), {});

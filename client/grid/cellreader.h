@@ -11,6 +11,7 @@
 #pragma once
 
 #include <span>
+#include <unordered_map>
 #include <vector>
 
 #include "client/grid/axis.h"
@@ -50,7 +51,9 @@ class CellReader {
     void readCalculated(const Half& rows, const Half& columns, std::span<QmdsValue> out) const;
     void readRanks(const Half& rows, const Half& columns, std::span<QmdsValue> out) const;
     void readForecasts(const Half& rows, const Half& columns, std::span<QmdsValue> out) const;
-    Positions historyOf(const Axis& axis, Position position, MemberId forecast) const;
+    using Times = std::unordered_map<QmdsId, Position>;
+    Times timesFor(const Axis& axis, MemberId forecast) const;
+    Positions historyOf(const Axis& axis, Position position, MemberId forecast, const Times& times) const;
     void divideByTotals(const Half& rows, const Half& columns, std::span<QmdsValue> out) const;
 
     const GridState& state_;

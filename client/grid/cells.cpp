@@ -86,23 +86,6 @@ QmdsValue Cells::value(Position row, Position column, Position layer) const {
     return found == nullptr ? QmdsValue::absent(qmds::State::Unset) : found->value;
 }
 
-std::uint32_t Cells::look(Position row, Position column) const {
-    const CellCache::Cell* found = cell(row, column, CurrentLayer);
-    return found == nullptr ? 0 : found->look;
-}
-
-void Cells::keepLook(Position row, Position column, std::uint32_t look) {
-    if (CellCache::Cell* found = cell(row, column, CurrentLayer)) found->look = look;
-}
-
-void Cells::stale(AxisId axis, std::uint32_t key) {
-    for (Layer& layer : layers_) axis == AxisId::Columns ? layer.cells.dropColumn(key) : layer.cells.dropRow(key);
-}
-
-void Cells::stale(std::uint32_t rowKey, std::uint32_t columnKey) {
-    for (Layer& layer : layers_) layer.cells.drop(rowKey, columnKey);
-}
-
 // ---- Fetching
 
 bool Cells::isMissing(Position row, Position column) const {

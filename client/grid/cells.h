@@ -45,14 +45,7 @@ class Cells {
     // How it came to its value, as people read it.
     std::string explain(Position row, Position column, Position layer = CurrentLayer) const;
 
-    // What is there may be wrong: all cells of a member's positions, one cell by its keys, or all.
-    void stale(AxisId axis, std::uint32_t key);
-    void stale(std::uint32_t rowKey, std::uint32_t columnKey);
     void forget() { layers_.clear(); }
-
-    // Room for one number of CellFormats with each cell that is there; 0 when none was kept.
-    std::uint32_t look(Position row, Position column) const;
-    void keepLook(Position row, Position column, std::uint32_t look);
 
   private:
     struct Layer {

@@ -7,16 +7,25 @@
 
 namespace grid {
 
+namespace {
+
+template <class Change>
+Outcome edit(GridState& state, const std::vector<MemberId>& members, Effects effects, Change&& change) {
+    if (members.empty()) return Outcome::NoMember;
+    state.about(effects);
+    state.members.edit(members, change);
+    return Outcome::Done;
+}
+
+}  // namespace
+
 template <class Change>
 Outcome Editor::editMembers(Members members, Effects effects, Change&& change) {
     std::vector<MemberId> ids;
     ids.reserve(members.size());
     for (const MemberRef& each : members)
         if (each.member != 0) ids.push_back(each.member);
-    if (ids.empty()) return Outcome::NoMember;
-    state_.about(effects);
-    state_.members.edit(ids, change);
-    return Outcome::Done;
+    return edit(state_, ids, effects, change);
 }
 
 // ---- Hiding
@@ -83,10 +92,11 @@ Outcome Editor::resetLabel(MemberRef member) {
 }
 
 Outcome Editor::setFormat(Members members, FormatId format) {
-    std::vector<MemberRef> whole;
+    std::vector<MemberId> whole;
+    whole.reserve(members.size());
     for (const MemberRef& each : members) {
         if (each.blank == 0) {
-            whole.push_back(each);
+            if (each.member != 0) whole.push_back(each.member);
             continue;
         }
         editMembers({&each, 1}, Effect::Looks, [&](Member& own) {
@@ -94,7 +104,7 @@ Outcome Editor::setFormat(Members members, FormatId format) {
         });
     }
     if (whole.empty()) return members.empty() ? Outcome::NoMember : Outcome::Done;
-    return editMembers(whole, Effect::Looks, [&](Member& own) { own.format = format; });
+    return edit(state_, whole, Effect::Looks, [&](Member& own) { own.format = format; });
 }
 
 Outcome Editor::setExtent(Members members, int extent) {

@@ -70,4 +70,18 @@ struct GridState {
     void goOn() const;
 };
 
+// For long loops: asks that once in a while.
+class Steps {
+  public:
+    explicit Steps(const GridState& state) : state_(state) {}
+    void next() {
+        constexpr std::size_t pause = 1 << 16;
+        if (++done_ % pause == 0) state_.goOn();
+    }
+
+  private:
+    const GridState& state_;
+    std::size_t done_ = 0;
+};
+
 }  // namespace grid

@@ -45,11 +45,11 @@ class TextWriter {
           formats_(state.formats),
           out_(out),
           separators_(separators),
-          rowLevels_(mostLevels(rows_)) {}
+          rowLevels_(rows_.mostLevels()) {}
 
     void write() {
         const Span all{0, columns_.count() - 1};
-        for (int level = mostLevels(columns_) - 1; level >= 0; --level) {
+        for (int level = columns_.mostLevels() - 1; level >= 0; --level) {
             for (int i = 0; i < rowLevels_; ++i) next("");
             for (const std::string& label : headings(columns_, all, level)) next(quoted(label));
             endLine();
@@ -60,16 +60,6 @@ class TextWriter {
     }
 
   private:
-    static int mostLevels(const Axis& axis) {
-        int most = 0;
-        for (const Block& block : axis.content().blocks) {
-            int levels = 0;
-            for (const Group& group : block) levels += group.levelCount();
-            most = std::max(most, levels);
-        }
-        return most;
-    }
-
     // A heading stands where it begins.
     static std::vector<std::string> headings(const Axis& axis, Span positions, int level) {
         std::vector<std::string> labels = axis.labels(positions, level);

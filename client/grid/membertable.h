@@ -5,6 +5,7 @@
 #include <cstdint>
 #include <memory>
 #include <span>
+#include <tuple>
 #include <unordered_map>
 #include <vector>
 
@@ -26,15 +27,19 @@ class MemberTable {
     template <class Change>
     void edit(std::span<const MemberId> members, Change&& change) {
         std::unordered_map<Number, Number> changed;
+        auto last = changed.end();  // neighbours mostly have the same
         for (const MemberId member : members) {
             const Number before = numberOf(member);
-            const auto [place, isNew] = changed.try_emplace(before);
-            if (isNew) {
-                Member own = *settings_[before];
-                change(own);
-                place->second = keep(own);
+            if (last == changed.end() || last->first != before) {
+                bool isNew = false;
+                std::tie(last, isNew) = changed.try_emplace(before);
+                if (isNew) {
+                    Member own = *settings_[before];
+                    change(own);
+                    last->second = keep(own);
+                }
             }
-            put(member, place->second);
+            put(member, last->second);
         }
     }
     template <class Change>

@@ -57,7 +57,10 @@ class Orderer {
         }
         std::vector<Item> moving;
         std::ranges::copy_if(items, std::back_inserter(moving), [](const Item& each) { return !each.stays; });
-        std::ranges::stable_sort(moving, [&](const Item& a, const Item& b) { return comesBefore_(a.first, b.first); });
+        std::ranges::stable_sort(moving, [&](const Item& a, const Item& b) {
+            steps_.next();
+            return comesBefore_(a.first, b.first);
+        });
         auto next = moving.begin();
         for (const Item& item : items) write(item.stays ? item : *next++);
     }
@@ -74,6 +77,7 @@ class Orderer {
     int block_, group_;
     const MemberTree& tree_;
     const ComesBefore& comesBefore_;
+    Steps steps_{state_};
     NodeOrder order_;
 };
 
@@ -82,6 +86,7 @@ std::vector<std::string> labelKeys(const GridState& state, const Axis& axis, con
     std::vector<std::string> keys(tree.size());
     constexpr Node run = 65536;
     for (Node first = 0; first < tree.size(); first += run) {
+        state.goOn();
         const Node end = std::min(first + run, tree.size());
         const auto labels =
             state.cube

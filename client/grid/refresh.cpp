@@ -10,21 +10,11 @@ namespace grid {
 
 namespace {
 
-int levelsOf(const Axis& axis) {
-    int most = 0;
-    for (const Block& block : axis.content().blocks) {
-        int levels = 0;
-        for (const Group& group : block) levels += group.levelCount();
-        most = std::max(most, levels);
-    }
-    return most;
-}
-
 // Without a second level there are no subtotals: they become totals.
 void settleValueMode(GridState& state) {
     ValueMode& mode = state.settings.valueMode;
-    if (mode == ValueMode::RowSubtotal && levelsOf(state.axis(AxisId::Columns)) < 2) mode = ValueMode::RowTotal;
-    if (mode == ValueMode::ColumnSubtotal && levelsOf(state.axis(AxisId::Rows)) < 2) mode = ValueMode::ColumnTotal;
+    if (mode == ValueMode::RowSubtotal && state.axis(AxisId::Columns).mostLevels() < 2) mode = ValueMode::RowTotal;
+    if (mode == ValueMode::ColumnSubtotal && state.axis(AxisId::Rows).mostLevels() < 2) mode = ValueMode::ColumnTotal;
 }
 
 void settlePlace(GridState& state, AxisId axis) {

@@ -43,7 +43,7 @@ void writeCalculation(pugi::xml_node set, const CategorySet::Calculation& calcul
     const CalculationRequest& request = calculation.request;
     pugi::xml_node operation = element.append_child("CalcOp");
     operation.append_attribute("Operations") = static_cast<unsigned>(request.operation);
-    if (const auto* number = std::get_if<double>(&request.second)) operation.append_attribute("Value") = *number;
+    if (const auto* number = std::get_if<double>(&request.second)) support::writeReal(operation, "Value", *number);
     for (const auto& [name, flag] : {std::pair{"ReverseOrder", request.reversed},
                                      {"Group", request.eachAlone},
                                      {"Subtotals", request.ofSubtotals},
@@ -54,7 +54,7 @@ void writeCalculation(pugi::xml_node set, const CategorySet::Calculation& calcul
 CalculationRequest readRequest(pugi::xml_node operation) {
     CalculationRequest request;
     request.operation = CalculationRequest::Operation(support::readNumber<std::uint32_t>(operation, "Operations", 1));
-    if (operation.attribute("Value")) request.second = operation.attribute("Value").as_double();
+    if (const auto number = support::readReal(operation, "Value")) request.second = *number;
     request.reversed = operation.attribute("ReverseOrder").as_bool();
     request.eachAlone = operation.attribute("Group").as_bool();
     request.ofSubtotals = operation.attribute("Subtotals").as_bool();

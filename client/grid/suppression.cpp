@@ -1,6 +1,8 @@
 #include "client/grid/suppression.h"
 
 #include <algorithm>
+#include <functional>
+#include <map>
 #include <numeric>
 
 #include "client/grid/cellreader.h"
@@ -50,7 +52,9 @@ Suppression::Side Suppression::describe(AxisId id) const {
     Side side{axis, std::vector<bool>(count), std::vector<bool>(count), std::vector<std::uint32_t>(count, ~0u)};
     std::vector<Axis::Home> leaves;
     std::vector<QmdsId> ids;
+    Steps steps(state_);
     for (std::size_t place = 0; place < count; ++place) {
+        steps.next();
         axis.leavesAt(static_cast<Position>(place), List::Actual, leaves);
         ids.clear();
         side.isPlain[place] = std::ranges::all_of(
@@ -170,46 +174,51 @@ std::uint32_t Suppression::conditionsOf(const QmdsValue& value) const {
     return conditions;
 }
 
+// Each cell with its row and column, read in runs that fit into memory.
+template <class Visitor>
+void Suppression::forEachCell(const Positions& rows, const Positions& columns, Visitor&& visit) const {
+    if (columns.empty()) return;
+    const CellReader reader(state_, List::Actual, currentLayer(state_));
+    constexpr std::size_t cellsAtOnce = 1 << 18;
+    const std::size_t run = std::max<std::size_t>(1, cellsAtOnce / columns.size());
+    for (std::size_t first = 0; first < rows.size(); first += run) {
+        state_.goOn();
+        const Positions part(rows.begin() + first, rows.begin() + std::min(first + run, rows.size()));
+        std::vector<QmdsValue> values(part.size() * columns.size());
+        reader.read(part, columns, values);
+        auto value = values.begin();
+        for (const Position row : part)
+            for (const Position column : columns) visit(row, column, *value++);
+    }
+}
+
 // Cells of calculations and forecasts; all cells while shares are shown, since ranges look at what is shown. Ranks
 // decide about nothing: each row has one, also an empty one.
 void Suppression::judgeHere(Side& rows, Side& columns, bool allOfThem) const {
-    const CellReader reader(state_, List::Actual, currentLayer(state_));
     const auto positions = [&](const Side& side, bool plain) {
-        CellReader::Positions some;
+        Positions some;
         for (std::size_t place = 0; place < side.masks.size(); ++place)
             if (!side.stays[place] && side.isPlain[place] == plain && !side.axis.isRank(static_cast<Position>(place)))
                 some.push_back(static_cast<Position>(place));
         return some;
     };
-    constexpr std::size_t cellsAtOnce = 1 << 18;
-    for (const auto& [plainRows, plainColumns] :
-         {std::pair{true, true}, {true, false}, {false, true}, {false, false}}) {
-        if (plainRows && plainColumns && !allOfThem) continue;
-        const CellReader::Positions someColumns = positions(columns, plainColumns),
-                                    someRows = positions(rows, plainRows);
-        if (someColumns.empty()) continue;
-        const std::size_t run = std::max<std::size_t>(1, cellsAtOnce / someColumns.size());
-        for (std::size_t first = 0; first < someRows.size(); first += run) {
-            const CellReader::Positions part(someRows.begin() + first,
-                                             someRows.begin() + std::min(first + run, someRows.size()));
-            std::vector<QmdsValue> values(part.size() * someColumns.size());
-            reader.read(part, someColumns, values);
-            std::size_t next = 0;
-            for (const Position row : part)
-                for (const Position column : someColumns) {
-                    const QmdsValue& value = values[next++];
-                    if (value.state == NoCommonValue) continue;
-                    const std::uint32_t conditions = conditionsOf(value);
-                    rows.masks[row] &= conditions;
-                    columns.masks[column] &= conditions;
-                }
-        }
-    }
+    const auto judge = [&](Position row, Position column, const QmdsValue& value) {
+        if (value.state == NoCommonValue) return;
+        const std::uint32_t conditions = conditionsOf(value);
+        rows.masks[row] &= conditions;
+        columns.masks[column] &= conditions;
+    };
+    for (const auto& [plainRows, plainColumns] : {std::pair{true, true}, {true, false}, {false, true}, {false, false}})
+        if (allOfThem || !plainRows || !plainColumns)
+            forEachCell(positions(rows, plainRows), positions(columns, plainColumns), judge);
 }
 
 // A range with a driving category looks at one row or column only, which decides for all that cross it.
 void Suppression::judgeDriven(Side& side) const {
     const AxisId crossing = grid::crossing(side.axis.id());
+    Positions all(side.masks.size());
+    std::iota(all.begin(), all.end(), 0);
+    std::map<Position, std::vector<std::uint32_t>> known;  // what holds beside a driver
     for (std::size_t range = 0; range < ranges_.size(); ++range) {
         if (ranges_[range].driver == 0) continue;
         const std::uint32_t bit = 2u << range;
@@ -218,38 +227,46 @@ void Suppression::judgeDriven(Side& side) const {
                                     ? state_.axis(crossing).findActual(ranges_[range].driver)
                                     : NoPosition;
         if (driver == NoPosition) continue;
-        CellReader::Positions all(side.masks.size());
-        std::iota(all.begin(), all.end(), 0);
-        std::vector<QmdsValue> values(all.size());
-        const CellReader reader(state_, List::Actual, currentLayer(state_));
-        crossing == AxisId::Columns ? reader.read(all, {driver}, values) : reader.read({driver}, all, values);
-        for (std::size_t place = 0; place < values.size(); ++place)
-            side.masks[place] |= conditionsOf(values[place]) & bit;
+        std::vector<std::uint32_t>& conditions = known[driver];
+        const auto note = [&](Position, Position, const QmdsValue& value) {
+            conditions.push_back(conditionsOf(value));
+        };
+        if (conditions.empty() && crossing == AxisId::Columns) forEachCell(all, {driver}, note);
+        if (conditions.empty() && crossing == AxisId::Rows) forEachCell({driver}, all, note);
+        for (std::size_t place = 0; place < all.size(); ++place) side.masks[place] |= conditions[place] & bit;
     }
 }
 
 // ---- What follows
 
-// The ranges that may hide a position: those for its whole axis, and those of its members' formats.
-std::uint32_t Suppression::rangesFor(const Axis& axis, Position actual) const {
-    std::uint32_t ranges = 0;
+// The ranges that may hide each position: those for its whole axis, and those of its members' formats.
+std::vector<std::uint32_t> Suppression::rangesOf(const Axis& axis) const {
+    std::uint32_t common = 0;
     for (std::size_t range = 0; range < ranges_.size(); ++range)
-        if (axis.id() == AxisId::Rows ? ranges_[range].rows : ranges_[range].columns) ranges |= 1u << range;
-    for (int level = 0; level < axis.levels(actual, List::Actual); ++level)
-        if (const FormatId format = axis.own(axis.home(actual, level, List::Actual)).format; format != NoFormat)
-            ranges |= state_.formats->hidingRangesOf(format);
-    return ranges << 1;
+        if (axis.id() == AxisId::Rows ? ranges_[range].rows : ranges_[range].columns) common |= 2u << range;
+    std::vector<std::uint32_t> ranges(static_cast<std::size_t>(axis.count(List::Actual)), common);
+    if (ranges_.empty()) return ranges;
+    axis.forEachMember([&](const Axis::Home& home) {
+        const FormatId format = axis.own(home).format;
+        const std::uint32_t own = format == NoFormat ? 0 : state_.formats->hidingRangesOf(format) << 1;
+        if (own == 0) return;
+        axis.forEachStretch(home, 0, [&](Span below) {
+            for (Position position = below.first; position <= below.last; ++position) ranges[position] |= own;
+            return true;
+        });
+    });
+    return ranges;
 }
 
 std::vector<HideReasons> Suppression::marksOf(const Side& side) const {
     std::vector<HideReasons> marks(side.masks.size());
     const bool hidesEmpty = covers(state_.settings.suppress, side.axis.id());
+    const std::vector<std::uint32_t> ranges = rangesOf(side.axis);
     bool any = false;
     for (std::size_t place = 0; place < marks.size(); ++place) {
         if (side.stays[place] || side.masks[place] == ~0u) continue;  // nothing was looked at
         if (hidesEmpty && (side.masks[place] & Empty) != 0) marks[place] |= HideReason::Empty;
-        if (!ranges_.empty() && (side.masks[place] & rangesFor(side.axis, static_cast<Position>(place))) != 0)
-            marks[place] |= HideReason::Exception;
+        if ((side.masks[place] & ranges[place]) != 0) marks[place] |= HideReason::Exception;
         any = any || marks[place];
     }
     if (!any) marks.clear();
@@ -259,7 +276,9 @@ std::vector<HideReasons> Suppression::marksOf(const Side& side) const {
 
 // Where all else under a heading has gone, the total over it goes, too.
 void Suppression::hideLoneTotals(const Side& side, std::vector<HideReasons>& marks) const {
+    Steps steps(state_);
     side.axis.forEachMember([&](const Axis::Home& home) {
+        steps.next();
         if (home.group == 0 && side.axis.group(home).tree->isLeaf(home.node)) return;  // a heading over itself
         side.axis.forEachStretch(home, 0, [&](Span below) {
             HideReasons common = HideReasons::ofWord(~0u);
@@ -279,38 +298,85 @@ void Suppression::hideLoneTotals(const Side& side, std::vector<HideReasons>& mar
 // ---- 80/20
 
 bool Suppression::canGather() const {
-    if (state_.settings.shares == Directions::None || state_.mode != Mode::Explorer || !layer_) return false;
+    if (state_.settings.shares == Directions::None || state_.mode != Mode::Explorer) return false;
     const auto& layers = state_.axis(AxisId::Layers).content().blocks;
     const bool hasOneLayerDimension = layers.empty() || (layers.size() == 1 && layers[0].size() == 1);
     return hasOneLevel(state_.axis(AxisId::Rows)) && hasOneLevel(state_.axis(AxisId::Columns)) && hasOneLayerDimension;
 }
 
-// Sums of different measures mean nothing, so only the first one decides, and measures themselves are never gathered.
+// Those whose sums are compared. Sums of different measures mean nothing, so only the first one decides.
+Suppression::Positions Suppression::sharingIn(const Side& side) const {
+    Positions members;
+    for (std::size_t place = 0; place < side.masks.size(); ++place)
+        if (side.isPlain[place] && !side.stays[place]) members.push_back(static_cast<Position>(place));
+    if (side.axis.holdsMeasures() && !members.empty()) members.resize(1);
+    return members;
+}
+
 std::array<Axis::Gathered, 2> Suppression::gather(const Side& rows, const Side& columns) const {
-    cube::CellFilter filter;
-    for (const Side* side : {&rows, &columns}) {
-        cube::FilterAxis& members = side == &rows ? filter.rows : filter.columns;
-        const bool onlyFirst = side->axis.holdsMeasures();
-        for (std::size_t place = 0; place < side->masks.size() && !(onlyFirst && members.size() > 0); ++place)
-            if (side->isPlain[place] && !side->stays[place])
-                addTo(members, state_, side->axis, static_cast<Position>(place));
-    }
+    const std::array<Positions, 2> members{sharingIn(rows), sharingIn(columns)};
     std::array<Axis::Gathered, 2> gathered;
-    if (filter.rows.size() == 0 || filter.columns.size() == 0) return gathered;
+    if (members[0].empty() || members[1].empty()) return gathered;
+    const std::array<Marked, 2> surplus = layer_ ? surplusInCube(rows, columns, members) : surplusHere(members);
+    for (const Side* side : {&rows, &columns}) {
+        if (!covers(state_.settings.shares, side->axis.id()) || side->axis.holdsMeasures()) continue;
+        const auto axis = static_cast<std::size_t>(side->axis.id());
+        std::size_t next = 0;  // measures themselves are never gathered, so the members are all that don't stay
+        auto bits = std::make_shared<RankedBits>(side->masks.size(), [&](std::size_t place) {
+            return side->isPlain[place] && !side->stays[place] && surplus[axis][next++];
+        });
+        if (bits->count() > 0) gathered[axis] = std::move(bits);
+    }
+    return gathered;
+}
+
+std::array<Suppression::Marked, 2> Suppression::surplusInCube(const Side& rows, const Side& columns,
+                                                              const std::array<Positions, 2>& members) const {
+    cube::CellFilter filter;
+    for (const Position row : members[0]) addTo(filter.rows, state_, rows.axis, row);
+    for (const Position column : members[1]) addTo(filter.columns, state_, columns.axis, column);
     filter.fixed = *layer_;
     filter.shares = {{ShareCondition, SharePercent}};
     filter.options = masksOnly(state_.settings);
     const cube::FilterMasks masks = state_.cube.filter(filter);
-    for (const Side* side : {&rows, &columns}) {
-        if (!covers(state_.settings.shares, side->axis.id()) || side->axis.holdsMeasures()) continue;
-        const std::vector<std::uint32_t>& found = side == &rows ? masks.rows : masks.columns;
-        std::size_t next = 0;
-        auto bits = std::make_shared<RankedBits>(side->masks.size(), [&](std::size_t place) {
-            return side->isPlain[place] && !side->stays[place] && (found[next++] >> ShareCondition & 1) != 0;
-        });
-        if (bits->count() > 0) gathered[static_cast<std::size_t>(side->axis.id())] = std::move(bits);
+    std::array<Marked, 2> surplus;
+    for (const std::uint32_t mask : masks.rows) surplus[0].push_back((mask >> ShareCondition & 1) != 0);
+    for (const std::uint32_t mask : masks.columns) surplus[1].push_back((mask >> ShareCondition & 1) != 0);
+    return surplus;
+}
+
+namespace {
+
+// Those that aren't needed, the largest first, to reach the share of the whole.
+std::vector<bool> surplusOf(const std::vector<double>& sums) {
+    std::vector<std::size_t> best(sums.size());
+    std::iota(best.begin(), best.end(), 0);
+    std::ranges::stable_sort(best, std::greater(), [&](std::size_t member) { return sums[member]; });
+    const double whole = std::accumulate(sums.begin(), sums.end(), 0.0), wanted = whole * SharePercent / 100;
+    std::vector<bool> surplus(sums.size());
+    double reached = 0;
+    for (const std::size_t member : best) {
+        surplus[member] = whole > 0 && reached >= wanted;
+        reached += sums[member];
     }
-    return gathered;
+    return surplus;
+}
+
+}  // namespace
+
+// The same where the cells of the layer are calculated.
+std::array<Suppression::Marked, 2> Suppression::surplusHere(const std::array<Positions, 2>& members) const {
+    std::vector<double> rowSums, columnSums(members[1].size());
+    std::size_t next = 0;
+    forEachCell(members[0], members[1], [&](Position, Position, const QmdsValue& value) {
+        const std::size_t column = next++ % columnSums.size();
+        if (column == 0) rowSums.push_back(0);
+        if (!qmds::isPresent(value.state)) return;
+        const double number = qmds::unpack(value).toDouble();
+        rowSums.back() += number;
+        columnSums[column] += number;
+    });
+    return {surplusOf(rowSums), surplusOf(columnSums)};
 }
 
 }  // namespace grid

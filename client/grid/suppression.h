@@ -38,17 +38,26 @@ class Suppression {
         std::vector<bool> isPlain;  // the data server can judge it
         std::vector<std::uint32_t> masks;
     };
+    using Positions = std::vector<Position>;
+    using Marked = std::vector<bool>;
     bool measuresMeet() const;
     Side describe(AxisId axis) const;
     void judgePlain(Side& rows, Side& columns) const;
+    template <class Visitor>
+    void forEachCell(const Positions& rows, const Positions& columns, Visitor&& visit) const;
     void judgeHere(Side& rows, Side& columns, bool allOfThem) const;
     void judgeDriven(Side& side) const;
     std::uint32_t conditionsOf(const QmdsValue& value) const;
     std::vector<HideReasons> marksOf(const Side& side) const;
     void hideLoneTotals(const Side& side, std::vector<HideReasons>& marks) const;
-    std::uint32_t rangesFor(const Axis& axis, Position actual) const;
-    std::array<Axis::Gathered, 2> gather(const Side& rows, const Side& columns) const;
+    std::vector<std::uint32_t> rangesOf(const Axis& axis) const;
     bool canGather() const;
+    Positions sharingIn(const Side& side) const;
+    std::array<Axis::Gathered, 2> gather(const Side& rows, const Side& columns) const;
+    // Which members 80/20 gathers, in their order.
+    std::array<Marked, 2> surplusInCube(const Side& rows, const Side& columns,
+                                        const std::array<Positions, 2>& members) const;
+    std::array<Marked, 2> surplusHere(const std::array<Positions, 2>& members) const;
 
     const GridState& state_;
     std::optional<std::vector<QmdsId>> layer_;  // none: the current one is calculated

@@ -209,7 +209,7 @@ bool Calculator::stands(const ExpressionTree& member, const CellTerms& terms, Ax
 // Worked out at once for the whole axis, in one question to the cube.
 const Calculator::RunningTotal& Calculator::totalsAlong(const Calculation& calculation, const ExpressionTree& value,
                                                         const CellPlace& place, const ExpressionTree* except) {
-    const AxisId id = acrossFrom(calculation.axis);
+    const AxisId id = crossing(calculation.axis);
     const Axis& axis = report_.axis(id);
     const bool isExplorer = report_.mode() == grid::Mode::Explorer;
     std::vector<Axis::Home> here;
@@ -233,7 +233,7 @@ const Calculator::RunningTotal& Calculator::totalsAlong(const Calculation& calcu
 
 Calculator::RunningTotal Calculator::addUp(const Calculation& calculation, const ExpressionTree& value,
                                            const CellPlace& place, const ExpressionTree* except) {
-    const AxisId id = acrossFrom(calculation.axis);
+    const AxisId id = crossing(calculation.axis);
     const Axis& axis = report_.axis(id);
     const bool isExplorer = report_.mode() == grid::Mode::Explorer;
     std::vector<Axis::Home> here, there;
@@ -274,7 +274,7 @@ Calculator::RunningTotal Calculator::addUp(const Calculation& calculation, const
 QmdsValue Calculator::runningTotal(const Calculation& calculation, const ExpressionTree& value, const CellPlace& place,
                                    const ExpressionTree* except) {
     const RunningTotal& sums = totalsAlong(calculation, value, place, except);
-    const Position position = place.on(acrossFrom(calculation.axis));
+    const Position position = place.on(crossing(calculation.axis));
     const auto found = std::ranges::lower_bound(sums, position, {}, &std::pair<Position, QmdsValue>::first);
     return found == sums.end() || found->first != position ? QmdsValue::absent(qmds::State::Missing) : found->second;
 }

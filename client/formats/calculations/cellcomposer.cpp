@@ -179,7 +179,7 @@ void CellComposer::composeAtBase(const ExpressionTree& percentage, std::size_t i
     const CellTerms before = terms_;
     const grid::AxisId own = terms_.calculations[index].axis;
     if (percentage.isOfSubtotals) {
-        terms_ = calculator_.subtotalTerms(place_, std::move(terms_), acrossFrom(own));
+        terms_ = calculator_.subtotalTerms(place_, std::move(terms_), crossing(own));
     } else {
         const QmdsId dimension = calculator_.dimensionOf(base);
         const auto isReplaced = [&](const auto& term) { return term.axis != own && term.dimension == dimension; };
@@ -187,7 +187,7 @@ void CellComposer::composeAtBase(const ExpressionTree& percentage, std::size_t i
         const auto behind = terms_.calculations.begin() + static_cast<std::ptrdiff_t>(index) + 1;
         terms_.calculations.erase(std::remove_if(behind, terms_.calculations.end(), isReplaced),
                                   terms_.calculations.end());
-        terms_.add({&base, calculator_.typeOf(base), acrossFrom(own), dimension}, index + 1);
+        terms_.add({&base, calculator_.typeOf(base), crossing(own), dimension}, index + 1);
     }
     compose(value, index);
     terms_ = before;

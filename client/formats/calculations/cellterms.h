@@ -11,10 +11,6 @@
 
 namespace formats {
 
-constexpr grid::AxisId acrossFrom(grid::AxisId axis) {
-    return axis == grid::AxisId::Rows ? grid::AxisId::Columns : grid::AxisId::Rows;
-}
-
 struct Coordinate {
     QmdsId id = 0;
     QmdsId dimension = 0;

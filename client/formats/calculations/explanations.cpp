@@ -73,7 +73,7 @@ class Explanation : public CellOutput {
                                       TextId::ForecastByAutoregression};
         const auto [periods, period, method] = tree.numbers;
         const auto known = static_cast<std::size_t>(std::clamp(method, 0, 2));
-        const grid::Axis& other = report_.axis(acrossFrom(id));
+        const grid::Axis& other = report_.axis(crossing(id));
         const std::string label = other.fullLabel(other.toShown(place_.on(other.id())));
         operands_.push_back(
             {text(TextId::ForecastOfValue, {text(methods[known]), std::to_string(period + 1),

@@ -16,6 +16,7 @@ struct Walked {
     bool beginsBlock = false;
     std::vector<int> headings;  // by level: a number for each heading, wherever it stands
     std::vector<MemberId> members;
+    std::vector<bool> totals;  // by group: its heading repeats the one over it
     HideReasons hidden;
 };
 
@@ -88,6 +89,8 @@ class AxisTest : public GridTest {
             }
             walked.headings.insert(walked.headings.begin(), headings.begin(), headings.end());
             walked.members.insert(walked.members.begin(), members.begin(), members.end());
+            walked.totals.insert(walked.totals.begin(),
+                                 way.size() > 1 && way[way.size() - 2].second.category == way.back().second.category);
             addGroups(block, count - 1, walked, nextHeading, all);
         }
     }
@@ -152,19 +155,25 @@ class AxisTest : public GridTest {
         }
     }
 
-    // A view without the positions of which the innermost heading of its own is of one of some levels.
-    void checkView(const Axis& axis, const std::vector<Walked>& all, std::uint32_t withoutLevels) {
+    static bool isIn(const Walked& position, const Filter& filter) {
+        if (filter.withoutSummaries && position.totals.front()) return false;
+        if (filter.withoutNestedSummaries && std::ranges::count(position.totals, true) > position.totals.front())
+            return false;
+        int level = 0;  // of its innermost heading
+        while (isJoined(position, level)) ++level;
+        return (filter.withoutLevels >> level & 1) == 0;
+    }
+
+    void checkView(const Axis& axis, const std::vector<Walked>& all, const Filter& filter) {
         std::vector<std::size_t> listed;
         std::vector<Position> positions;
         Position position = 0;
         for (std::size_t i = 0; i < all.size(); ++i) {
             if (all[i].hidden) continue;
-            int level = 0;
-            while (isJoined(all[i], level)) ++level;
-            if ((withoutLevels >> level & 1) == 0) listed.push_back(i), positions.push_back(position);
+            if (isIn(all[i], filter)) listed.push_back(i), positions.push_back(position);
             ++position;
         }
-        const AxisView view(axis, {.withoutLevels = withoutLevels});
+        const AxisView view(axis, filter);
         ASSERT_EQ(view.count(), static_cast<Position>(listed.size()));
         for (Position index = 0; index < view.count(); ++index) {
             const Walked& here = all[listed[index]];
@@ -236,7 +245,9 @@ TEST_F(AxisTest, AgreesWithAWalkOverAllPositions) {
         ASSERT_NO_FATAL_FAILURE(check(axis, all, List::Actual));
         ASSERT_NO_FATAL_FAILURE(check(axis, all, List::Current));
         ASSERT_NO_FATAL_FAILURE(checkNext(axis, all));
-        ASSERT_NO_FATAL_FAILURE(checkView(axis, all, round % 8));
+        ASSERT_NO_FATAL_FAILURE(checkView(axis, all, {.withoutLevels = static_cast<std::uint32_t>(round % 8)}));
+        ASSERT_NO_FATAL_FAILURE(checkView(axis, all, {.withoutSummaries = true}));
+        ASSERT_NO_FATAL_FAILURE(checkView(axis, all, {.withoutNestedSummaries = true}));
     }
 }
 

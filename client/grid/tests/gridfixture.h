@@ -16,12 +16,12 @@ class NotingHost : public Host {
     void tell(Hint hint, const HintInfo&) override { hints.push_back(static_cast<int>(hint)); }
     void changed(const UndoText& text) override { changes.push_back(text); }
     void restore() override { ++restored; }
-    bool cancelled() override { return escape; }
+    bool cancelled() override { return patience-- == 0; }
 
     std::vector<int> hints;
     std::vector<UndoText> changes;
     int restored = 0;
-    bool escape = false;
+    int patience = -1;  // how often it may be asked before Escape is pressed; -1: it never is
 };
 
 class GridTest : public cube::CubeTest {

@@ -93,6 +93,15 @@ TEST_F(RefreshTest, ForecastsBehindTheLastPeriod) {
     EXPECT_EQ(text(),
               " 2024 2025 Forecast 1 Forecast 2 All years|"
               "Drinks 6 60 114 168 66|Bread 6 60 114 168 66|All products 12 120 228 336 132|");
+    // Also where the periods are sorted.
+    const auto sort = [&](SortSettings settings) {
+        return change([&](Editor& edit) { return edit.sort(AxisId::Columns, settings); });
+    };
+    ASSERT_EQ(sort({.by = SortBy::Label, .order = SortOrder::Descending}), Outcome::Done);
+    EXPECT_EQ(text(),
+              " 2025 2024 Forecast 1 Forecast 2 All years|"
+              "Drinks 60 6 114 168 66|Bread 60 6 114 168 66|All products 120 12 228 336 132|");
+    ASSERT_EQ(sort({}), Outcome::Done);
     ASSERT_EQ(change([](Editor& edit) { return edit.forecast(ForecastMethod::Autoregression, 1); }), Outcome::Done);
     EXPECT_EQ(text(),
               " 2024 2025 Forecast 1 All years|"
@@ -180,14 +189,47 @@ TEST_F(SuppressionTest, HidesWhatHasNoValuesAndNothingElse) {
     EXPECT_EQ(report().axis(AxisId::Rows).currentList(), ListKind::Actual);
 }
 
+// Whenever that is.
 TEST_F(SuppressionTest, LeavesThePictureToWhoPressesEscape) {
+    ASSERT_EQ(change([](Editor& edit) {
+                  return edit.sort(AxisId::Rows, {.by = SortBy::Label, .order = SortOrder::Ascending, .repeats = true});
+              }),
+              Outcome::Done);
     const std::string all = text();
-    host.escape = true;
-    EXPECT_THROW(set([](Settings& settings) { settings.suppress = Directions::Both; }), cube::CubeError);
-    host.escape = false;
-    EXPECT_EQ(text(), all);
-    EXPECT_EQ(report().settings().suppress, Directions::None);
-    EXPECT_EQ(host.restored, 1);
+    const auto suppress = [&] {
+        set([](Settings& settings) {
+            settings.suppress = Directions::Both;
+            settings.shares = Directions::Rows;
+        });
+    };
+    int patience = 0;
+    for (bool isDone = false; !isDone; ++patience) {
+        host.patience = patience;
+        try {
+            suppress();
+            isDone = true;
+        } catch (const cube::CubeError&) {
+            host.patience = -1;
+            ASSERT_EQ(text(), all);
+            ASSERT_EQ(report().settings().suppress, Directions::None);
+            ASSERT_EQ(host.restored, patience + 1);
+        }
+    }
+    EXPECT_GT(patience, 2);
+    EXPECT_NE(text(), all);
+}
+
+TEST_F(SuppressionTest, ForecastsNothingFromAHistoryWithGaps) {
+    alter([](QmdsConnection cube) {
+        const auto sum = static_cast<std::uint16_t>(qmds::RollupKind::Sum);
+        const auto likeMeasure = static_cast<std::uint16_t>(qmds::RollupKind::LikeMeasure);
+        const QmdsMeasure sales{salescube::Sales, qmds::FlagMissing, 0, 0, sum, likeMeasure, 0};
+        ASSERT_EQ(qmdsUpdateMeasure(cube, &sales), qmds::StatusOk);
+    });
+    ASSERT_EQ(change([](Editor& edit) { return edit.forecast(ForecastMethod::Trend, 1); }), Outcome::Done);
+    EXPECT_EQ(text(),
+              " 2024 2025 Forecast 1 All years|Drinks 6 60 114 66|Bread 6 60 114 66|Cake na na na na|"
+              "Milk na 3 na 3|All products 12 123 234 135|");
 }
 
 TEST_F(SuppressionTest, GathersWhatIsNotNeededForMostOfTheSum) {

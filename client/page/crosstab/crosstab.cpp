@@ -124,7 +124,7 @@ Layout Crosstab::arranged(const Measures& measures, const std::array<AxisSizes, 
         wish.view = &views_[side];
         wish.sizes = &sizes[side];
         wish.levels = measures.levels[side];
-        wish.depth = levelsOf(views_[side].axis());
+        wish.depth = std::max(1, views_[side].axis().mostLevels());
         wish.isIndented = side == 0 && settings_.layout != CrosstabLayout::Standard;
         wish.hasGap = side == 1 && floatingColumn() != NoPosition;
         wish.keepsTotal = part.isWindow && keepsTotal(static_cast<AxisId>(side));

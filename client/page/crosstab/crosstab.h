@@ -21,8 +21,6 @@ namespace page {
 
 std::unique_ptr<Frame> makeCrosstab(Page& page);
 
-int levelsOf(const grid::Axis& axis);  // the most that any block has
-
 class Crosstab final : public Frame {
   public:
     explicit Crosstab(Page& page);

@@ -157,16 +157,6 @@ class PieceRule {
 
 }  // namespace
 
-int levelsOf(const grid::Axis& axis) {
-    int most = 1;
-    for (const grid::Block& block : axis.content().blocks) {
-        int levels = 0;
-        for (const grid::Group& group : block) levels += group.levelCount();
-        most = std::max(most, levels);
-    }
-    return most;
-}
-
 // The stored boundary counts groups, as none is ever parted.
 Position Crosstab::floatingColumn() const {
     int groups = settings_.floatingRowBoundary;
@@ -200,7 +190,7 @@ Crosstab::Measures Crosstab::usualMeasures(const Surface& surface) const {
     for (std::size_t side = 0; side < 2; ++side) {
         const grid::Axis& axis = views_[side].axis();
         const bool isShared = side == 0 && settings_.layout != CrosstabLayout::Standard;
-        for (int level = 0; level < (isShared ? 1 : levelsOf(axis)); ++level) {
+        for (int level = 0; level < (isShared ? 1 : std::max(1, axis.mostLevels())); ++level) {
             const int told = isShared ? axis.headingExtent() : toldExtent(axis, level);
             measures.levels[side].push_back(told > 0 ? scale(told) : levels[side]);
         }

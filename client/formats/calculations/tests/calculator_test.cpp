@@ -297,6 +297,27 @@ TEST_F(CalculatorTest, TakesRanksFromTheGrid) {
     EXPECT_FALSE(qmds::isPresent(cell(0, 0).state));
 }
 
+TEST_F(CalculatorTest, GathersByTheFiguresOfACalculatedLayer) {
+    const auto edit = [this](auto&& change) {
+        grid::Change guard(report(), grid::UndoText::DrillDown);
+        EXPECT_EQ(change(report().edit()), grid::Outcome::Done);
+        guard.done();
+    };
+    constexpr QmdsId measures = salescube::AllMeasures;
+    edit([](grid::Editor& editor) { return editor.swapAxes(AxisId::Rows, AxisId::Columns); });
+    edit([&](grid::Editor& editor) {
+        return editor.insert({AxisId::Layers, -1, 0}, {&measures, 1}, grid::Insert::Replace);
+    });
+    report().setCurrent({AxisId::Layers, add(AxisId::Layers, Operation::Subtract, {0, 1}), 0});
+    edit([this](grid::Editor&) {
+        grid::Settings settings = report().settings();
+        settings.shares = grid::Directions::Rows;
+        report().set(settings);
+        return grid::Outcome::Done;
+    });
+    EXPECT_EQ(text(report()), " Drinks Bread All products|Other 3 3 6|2025 30 30 60|All years 33 33 66|");
+}
+
 TEST_F(CalculatorTest, ExplainsForecasts) {
     grid::Change change(report(), grid::UndoText::DrillDown);
     EXPECT_EQ(report().edit().forecast(grid::ForecastMethod::Trend, 2), grid::Outcome::Done);
