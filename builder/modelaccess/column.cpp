@@ -1,5 +1,6 @@
 // Columns of sources, calculated columns, and items of packages: their fields, and how they are made.
 #include "builder/engine/model/change.h"
+#include "builder/engine/sources/packages.h"
 #include "builder/modelaccess/editing.h"
 #include "builder/modelaccess/expressions.h"
 #include "builder/modelaccess/source.h"
@@ -50,8 +51,31 @@ std::string calculationOf(Ref<Column> column) {
     return isOfPackage(column) ? engine::AttributeGetExp(column) : expressionText(column);
 }
 
+// The package's service knows an item that the user adds by a reference that no other has.
+std::string freeReference(Ref<Column> item) {
+    const std::string name = item->name.str();
+    std::string free = name;
+    const auto isTaken = [&] {
+        for (Ref<Column> each; (each = engine::QueryNextColumn(item->query, each));)
+            if (engine::ColumnGetRefName(each) == free) return true;
+        return false;
+    };
+    for (int number = 1; isTaken(); ++number) free = name + "~" + std::to_string(number);
+    return free;
+}
+
+// The item's query is made anew with it.
+Outcome calculateInPackage(Ref<Column> item, const std::string& text) {
+    engine::AttributeSetExp(item, text);
+    if (text.empty()) return MessageId::None;
+    if (engine::ColumnGetRefName(item).empty()) engine::ColumnSetRefName(item, freeReference(item));
+    const Ref<engine::Query> query = item->query;
+    engine::QuerySetSQLneedsSynch(query, false);
+    return engine::QueryColumnsLoaded(query) ? MessageId::None : engine::FlarelGenerateQueries(query->parent);
+}
+
 Outcome calculate(Ref<Column> column, const std::string& text) {
-    if (isOfPackage(column)) return engine::AttributeSetExp(column, text), MessageId::None;
+    if (isOfPackage(column)) return calculateInPackage(column, text);
     Ref<engine::Calculation> calculation;
     if (const Outcome error = makeCalculation(column, text, calculation); error != MessageId::None) return error;
     if (calculation) engine::change(column, &Column::origin, ColumnOrigin::Calculated);

@@ -112,6 +112,12 @@ void PackageAdapter::passQueries() {
         request_.items.push_back({PackageQueryItem::Kind::Property, std::string(property), std::string(owner)});
         return true;
     };
+    host.addCalculationtoQuerySpecification = [this](std::string_view reference, std::string_view expression) {
+        request_.items.push_back({.kind = PackageQueryItem::Kind::Calculation,
+                                  .reference = std::string(reference),
+                                  .expression = std::string(expression)});
+        return true;
+    };
     host.addFiltertoQuerySpecification = [this](std::string_view filter) { request_.filters.emplace_back(filter); };
     host.addFilterExpressiontoQuerySpecification = [this](std::string_view condition) {
         request_.conditions.emplace_back(condition);

@@ -57,10 +57,11 @@ struct PackageFocus {
 // ---- Queries of the databases behind it
 
 struct PackageQueryItem {
-    enum class Kind : std::uint8_t { Level, Measure, Property };
+    enum class Kind : std::uint8_t { Level, Measure, Property, Calculation };
     Kind kind = Kind::Level;
-    std::string reference{};
-    std::string owner{};  // the level that a property belongs to
+    std::string reference{};   // of a calculation: what its column is to have
+    std::string owner{};       // the level that a property belongs to
+    std::string expression{};  // of a calculation
 };
 struct PackageQueryRequest {
     std::vector<PackageQueryItem> items{};

@@ -45,6 +45,7 @@ using SignOnRoutine = std::function<Outcome(std::string_view database, std::stri
     X(addLeveltoQuerySpecification, bool(std::string_view level))                                             \
     X(addMeasuretoQuerySpecification, bool(std::string_view measure))                                         \
     X(addPropertytoQuerySpecification, bool(std::string_view property, std::string_view owner))               \
+    X(addCalculationtoQuerySpecification, bool(std::string_view reference, std::string_view expression))      \
     X(addFiltertoQuerySpecification, void(std::string_view filter))                                           \
     X(addFilterExpressiontoQuerySpecification, void(std::string_view condition))                              \
     X(isQuerySpecificationValid, bool())                                                                      \

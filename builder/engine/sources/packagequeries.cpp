@@ -121,6 +121,16 @@ std::vector<QueryPlan> planQueries() {
 
 // ---- Making them
 
+// What the user has added to a query, in the package's own language.
+std::vector<Ref<Column>> calculatedItems(Ref<Query> query, const QueryPlan& plan) {
+    std::vector<Ref<Column>> items;
+    for (Ref<Column> column; (column = QueryNextColumn(query, column));)
+        if (!AttributeGetExp(column).empty() &&
+            std::ranges::find(plan.items, ColumnGetRefName(column), &PlannedItem::object) == plan.items.end())
+            items.push_back(column);
+    return items;
+}
+
 Outcome serviceFailed() {
     const std::string text = ask(packageHost().getFlarelError, {});
     return text.empty() ? MessageId::CannotConnectToPackage : Outcome(MessageId::PackageServiceError, text);
@@ -143,6 +153,10 @@ class Specification {
                 return ask(packageHost().addPropertytoQuerySpecification, false, item.object, item.owner);
         }
         return false;
+    }
+    bool add(Ref<Column> calculated) {
+        return ask(packageHost().addCalculationtoQuerySpecification, false, ColumnGetRefName(calculated),
+                   AttributeGetExp(calculated));
     }
     void addFilters(Ref<Query> query) {
         for (Ref<Filter> filter; (filter = QueryNextFilter(query, filter));) {
@@ -202,11 +216,14 @@ Outcome storeColumns(Ref<Query> query) {
             ColumnListLink(column, static_cast<unsigned>(i));
         }
         ColumnSettings settings = columnSettings(column);
-        settings.name = ReplaceDoublequotes(NormalizeName(name));
+        if (AttributeGetExp(column).empty()) settings.name = ReplaceDoublequotes(NormalizeName(name));
         settings.offset = static_cast<std::uint32_t>(i);
         TRY(ElementUpdate(column, settings));
     }
-    for (Ref<Column> gone : old) ColumnRemove(gone);
+    for (Ref<Column> gone : old) {
+        if (!AttributeGetExp(gone).empty()) return serviceFailed();
+        ColumnRemove(gone);
+    }
     QuerySetColumnsLoaded(query);
     return MessageId::None;
 }
@@ -242,6 +259,7 @@ bool holds(Ref<Query> query, const QueryPlan& plan) {
     for (Ref<Column> column; (column = QueryNextColumn(query, column));)
         if (!ColumnExpVal(column)) columns.push_back(ColumnGetRefName(column));
     for (const PlannedItem& item : plan.items) items.push_back(item.object);
+    for (Ref<Column> item : calculatedItems(query, plan)) items.push_back(ColumnGetRefName(item));
     return std::ranges::is_permutation(columns, items);
 }
 
@@ -252,6 +270,8 @@ Outcome generate(Ref<PackageSource> source, const QueryPlan& plan) {
     TRY(openService(source));
     Specification specification;
     for (const PlannedItem& item : plan.items)
+        if (!specification.add(item)) return serviceFailed();
+    for (Ref<Column> item : calculatedItems(query, plan))
         if (!specification.add(item)) return serviceFailed();
     specification.addFilters(query);
     if (!specification.makeSql()) return serviceFailed();

@@ -122,7 +122,8 @@ std::optional<PackageQuery> ScriptedPackages::makeQuery(const PackageQueryReques
     if (!works()) return {};
     PackageQuery query;
     for (const PackageQueryItem& item : request.items) {
-        query.sql += (query.sql.empty() ? "select " : ", ") + item.reference;
+        query.sql +=
+            (query.sql.empty() ? "select " : ", ") + (item.expression.empty() ? item.reference : item.expression);
         query.columns.push_back({name(item.reference), item.reference});
     }
     query.sql += " from t";

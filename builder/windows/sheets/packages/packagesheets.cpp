@@ -17,6 +17,7 @@
 #include "builder/windows/sheets/shared/texts.h"
 #include "builder/windows/sheets/sources/columnsheet.h"
 #include "builder/windows/sheets/sources/sourcepage.h"
+#include "builder/windows/sheets/sources/sourcesheet.h"
 #include "builder/windows/shell/builderwindow.h"
 #include "builder/windows/shell/objectsheet.h"
 #include "builder/windows/views/explorer/explorer.h"
@@ -36,6 +37,31 @@ namespace windows {
 using desktop::Form;
 
 // ---- Kinds
+
+namespace {
+
+// Queries are made from the whole model, never one by one.
+ObjectHandler impossible(int id, const char* caption) {
+    const auto state = [caption](const LwObject&, BuilderWindow&) {
+        desktop::CommandState never(false);
+        never.caption = caption;
+        return never;
+    };
+    return {id, [](const LwObject&, BuilderWindow&) {}, state};
+}
+
+// The package must make the SQL with it; SQL that the user has edited stays as it is.
+desktop::CommandState attributeState(const LwObject& query, BuilderWindow&) {
+    const Edit<LwDataSource> settings(query.as<LwDataSource>());
+    const LwDataSource package = settings.object().package();
+    desktop::CommandState state(isOpen(package) && !settings->sqlEditable &&
+                                !Edit<LwDataSource>(package)->remotePackage);
+    state.caption = "Insert &Attribute...";
+    state.tip = "Inserts an item that is calculated from others of the package.";
+    return state;
+}
+
+}  // namespace
 
 std::string PackageKind::name(const LwObject&) const {
     return textOf(MessageId::FramewellModelCaption);
@@ -60,6 +86,7 @@ std::span<const ObjectHandler> PackageKind::commands() const {
          [](const LwObject& package, BuilderWindow& window) {
              changeInOneStep(window.document().model(), [&] { importSecurity(package.as<LwDataSource>()); });
          }},
+        impossible(InsertPackageQuery, "Insert &Framewell Query"),
     };
     return handlers;
 }
@@ -74,7 +101,12 @@ std::vector<PageMaker> PackageQueryKind::pages(const LwObject&) const {
     return {page<SourceTimingPage>("General", 139), page<PackageFiltersPage>("Filters", 351)};
 }
 std::span<const ObjectHandler> PackageQueryKind::commands() const {
-    return scopeCommands();
+    static const ObjectHandler handlers[] = {
+        {InsertColumn, insertColumn, attributeState},
+        scopeCommands()[0],
+        impossible(GenerateFromSource, "&Generate Categories from Framewell Query"),
+    };
+    return handlers;
 }
 std::vector<ViewerPageMaker> PackageQueryKind::viewerPages(const LwObject& query) const {
     return sourcePages(query);
@@ -253,8 +285,7 @@ void AttributeGeneralPage::build() {
     calculation->setReadOnly(true);  // the window for it knows the package's language
     bind(calculation, edit->expression);
     const auto write = [this] {
-        const auto text =
-            expressions::editInPackage(this, edit.object().source(), PackageText::Attribute, edit->expression);
+        const auto text = expressions::editInPackage(this, source(), PackageText::Attribute, edit->expression);
         if (text && !text->empty()) edit->expression = *text;
         bind.show();
     };
@@ -265,11 +296,17 @@ void AttributeGeneralPage::build() {
     constexpr double MostScale = 16;
     bind(form.number("&Input scale:"), edit->inputScale).between(-MostScale, MostScale);
 }
+bool AttributeGeneralPage::leave() {
+    if (edit->expression.empty()) throw LwError(messageOf({MessageId::ColumnExpressionHint}));
+    return true;
+}
 
 namespace {
 
 class AttributeKind : public ColumnKind {
   public:
+    std::string name(const LwObject&) const override { return textOf(MessageId::KindAttribute); }
+    std::string nameLabel(const LwObject&) const override { return textOf(MessageId::AttributeNameLabel); }
     std::vector<PageMaker> pages(const LwObject&) const override {
         return {page<AttributeGeneralPage>("General", 3516)};
     }

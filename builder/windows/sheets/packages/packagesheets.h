@@ -1,7 +1,7 @@
 // The sheets of a metadata package and of the queries that are made from it.
 #pragma once
 
-#include "builder/windows/shell/objectkind.h"
+#include "builder/windows/sheets/sources/columnsheet.h"
 #include "desktop/lists/rowsource.h"
 #include "desktop/sheets/form.h"
 
@@ -62,8 +62,9 @@ class PackageFiltersPage : public ObjectPage<LwDataSource>, private desktop::Row
 };
 
 // Of a calculated item.
-class AttributeGeneralPage : public ObjectPage<LwColumn> {
+class AttributeGeneralPage : public ColumnPage {
     void build() override;
+    bool leave() override;
 };
 
 }  // namespace windows

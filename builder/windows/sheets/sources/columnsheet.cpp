@@ -60,14 +60,14 @@ DataClass askDataClass(QWidget& parent) {
 
 // ---- The kind
 
-std::string ColumnKind::name(const LwObject& column) const {
-    return textOf(column.kind() == ObjectType::Attribute ? MessageId::KindAttribute : MessageId::KindColumn);
+std::string ColumnKind::name(const LwObject&) const {
+    return textOf(MessageId::KindColumn);
 }
 const char* ColumnKind::icon(const LwObject& column) const {
     return column.kind() == ObjectType::CalculatedColumn ? "calculated" : "source-column";
 }
-std::string ColumnKind::nameLabel(const LwObject& column) const {
-    return textOf(column.kind() == ObjectType::Attribute ? MessageId::AttributeNameLabel : MessageId::ColumnNameLabel);
+std::string ColumnKind::nameLabel(const LwObject&) const {
+    return textOf(MessageId::ColumnNameLabel);
 }
 std::span<const ObjectHandler> ColumnKind::commands() const {
     return columnCommands();

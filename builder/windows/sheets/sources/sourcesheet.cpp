@@ -36,9 +36,7 @@ LwObject DataSourceKind::make(const LwObject&, BuilderWindow& window) const {
 
 // ---- Commands
 
-namespace {
-
-// A new column of the source begins behind the others, which matters where columns have fixed widths.
+// It begins behind the others, which matters where columns have fixed widths.
 void insertColumn(const LwObject& object, BuilderWindow& window) {
     const auto column = object.as<LwColumn>();
     const LwDataSource source = column ? column.source() : object.as<LwDataSource>();
@@ -47,11 +45,14 @@ void insertColumn(const LwObject& object, BuilderWindow& window) {
         const Edit<LwColumn> other(each);
         made->offset = std::max(made->offset, other->offset + std::max(other->width, 1u));
     }
-    const ObjectKind& kind = window.registry().kind(ObjectType::Column);
+    const bool isOfPackage = source.kind() == ObjectType::PackageQuery;
+    const ObjectKind& kind = window.registry().kind(isOfPackage ? ObjectType::Attribute : ObjectType::Column);
     ObjectSheet sheet(window, kind, editedCopy(kind, std::move(made)));
     if (!sheet.run()) return;
     if (ModelView* view = window.activeView()) view->reveal(sheet.edited().object());
 }
+
+namespace {
 
 bool isKelvaneModel(const LwObject& source) {
     return Edit<LwDataSource>(source.as<LwDataSource>())->type == SourceType::PackageRecord;

@@ -18,6 +18,8 @@ class DataSourceKind : public EditedKind<LwDataSource> {
 };
 
 std::span<const ObjectHandler> sourceCommands();
+// Asks for a new column of this source, or of that which has this column.
+void insertColumn(const LwObject& object, BuilderWindow& window);
 std::span<const ObjectHandler> columnCommands();
 
 }  // namespace windows

@@ -4,6 +4,7 @@
 #include <QTabBar>
 
 #include "builder/document/objectlists.h"
+#include "builder/modelaccess/packages.h"
 #include "builder/modelaccess/testhost/scriptedpackages.h"
 #include "builder/modelaccess/tests/directory.h"
 #include "builder/modelaccess/tests/shop.h"
@@ -167,23 +168,56 @@ TEST(PackageSheets, ShowThePackageItsQueriesAndItems) {
     EXPECT_TRUE(builder.window.showProperties(query));
     EXPECT_EQ(Edit<LwDataSource>(query)->filters.at(0).name, "line = 'Tents'");
 
-    const LwColumn item = query.columns()[0];
-    EXPECT_FALSE(builder.window.showProperties(item));  // the package's own
-    Edit<LwColumn> calculated(item);
-    calculated->expression = "revenue / 2";
-    calculated.update();
+    EXPECT_FALSE(builder.window.showProperties(query.columns()[0]));  // the package's own
+}
+
+// Its SQL is the package's, so it has to be made anew with them.
+TEST(PackageSheets, AddCalculatedItemsToQueries) {
+    ScriptedPackages service;
+    Packaged builder(service);
+    const WindowHost::Quiet advice(builder.host);  // given once in a process
+    const LwModel model = builder.model();
+    const LwDataSource package = document::packageSource(model);
+    PackageBrowser browser(package);
+    browser.design();
+    toggle(browser.measures()[0]);
+    choose(browser.dimensions()[0], Choice::Included);
+    browser.apply();
+    const LwDataSource query = package.queries().find("Revenue");
+    builder.select(SourcesView, query);
+    test::onDialog([](QWidget& sheet) {
+        test::enter("Attribute name", "Part");
+        test::onDialog([](QWidget&) {
+            test::type("revenue / 2");
+            test::press("OK");
+        });
+        test::press("Calculation");
+        test::checkWindow(sheet);
+        test::press("OK");
+    });
+    test::choose(InsertColumn);
+    const LwColumn item = query.columns().find("Part");
+    ASSERT_TRUE(item);
+    document::makeMeasure(model, item);
     test::onDialog([](QWidget& sheet) {
         test::checkWindow(sheet);
         test::onDialog([](QWidget&) {
             test::key("Ctrl+A");
-            test::type("revenue / 4");
+            test::type("revenue * 2");
             test::press("OK");
         });
         test::press("Calculation");
         test::press("OK");
     });
     EXPECT_TRUE(builder.window.showProperties(item));
-    EXPECT_EQ(Edit<LwColumn>(item)->expression, "revenue / 4");
+    generateQueries(package);
+    Edit<LwCube> cube = model.newCube();
+    cube->name = "Parts";
+    cube->file = builder.file("parts.mdc");
+    cube.update();
+    builder.document.createCubes();
+    EXPECT_EQ(total(builder.file("parts.mdc"), "Revenue"), "35.75");
+    EXPECT_EQ(total(builder.file("parts.mdc"), "Part"), "71.5");
 }
 
 }  // namespace
