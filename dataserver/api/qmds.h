@@ -1,10 +1,16 @@
-// The data server as programs see it: start it, register as a client, open a cube, read or change it, close.
+// The data server as programs see it. The way to a figure of a cube:
 //
 //     qmdsProcessInitialize("My program");
-//     QmdsClient client = qmdsInitial();
-//     QmdsConnection cube = qmdsOpen(client, "Local;/cubes/sales.mdc", nullptr, nullptr, nullptr, nullptr, nullptr,
-//     nullptr); if (cube == 0) qmdsExplain(0, text, sizeof text);
-//     ...
+//     const QmdsClient client = qmdsInitial();
+//     const QmdsConnection cube = qmdsOpen(client, "Local;/cubes/sales.mdc", 0, 0, 0, 0, 0, 0);
+//     if (cube == 0) return qmdsExplain(0, text, sizeof text);
+//
+//     QmdsMeasure revenue;
+//     qmdsFindMeasure(cube, "Revenue", &revenue);
+//     const QmdsId cell[] = {revenue.id, 0};  // of the whole of each dimension that has no category here
+//     QmdsValue value;
+//     qmdsQuery(cube, cell, &value);
+//
 //     qmdsClose(cube);
 //     qmdsFinal(client);
 //     qmdsProcessTerminate("My program");
@@ -13,8 +19,9 @@
 // qmdsGetError tells the number of a failure and qmdsExplain its text: for the connection, or for connection 0 where
 // there is none yet. Functions that return a client or connection give 0 when they fail.
 //
-// Lists are told by an array and its capacity; the count is the full number, and a 0 ends the list when there is room.
-// Texts that can be left out may be null. A process uses the data server from one thread at a time.
+// A list is written into the caller's array, as far as its capacity allows. The count is always the full number, and a
+// 0 ends the list when there is room for it. Texts that can be left out may be null. A process uses the data server
+// from one thread at a time.
 #pragma once
 
 #include "dataserver/api/queries.h"
@@ -291,7 +298,9 @@ QmdsStatus qmdsDeleteExchangeRate(QmdsConnection connection, QmdsId currency, Qm
 
 // categories: one for each dimension but that of the measures; values: one for each measure, in the cube's order.
 QmdsStatus qmdsInsertData(QmdsConnection connection, const QmdsId* categories, const QmdsValue* values);
-QmdsStatus qmdsInsertPartitionData(QmdsConnection connection, std::uint16_t partition, QmdsId partitionCategory,
+// The same for callers that divide the rows themselves: each row lies below its `head`, a category. `height` tells how
+// often the rows were summed up: 0 in the finest partitions, the most in the one without head.
+QmdsStatus qmdsInsertPartitionData(QmdsConnection connection, std::uint16_t height, QmdsId head,
                                    const QmdsId* categories, const QmdsValue* values);
 QmdsStatus qmdsGetPartitionInfo(QmdsConnection connection, std::uint16_t partition, std::uint16_t* level,
                                 QmdsId* headCategory, std::uint32_t* rows);

@@ -44,6 +44,7 @@ class Build {
     Outcome make(CubeWork& work);
     Outcome makeGroup(CubeWork& work);
     Outcome makeControlCube(CubeWork& work);
+    void tellOfEmptyMeasures(const CubePlan& plan);
     Outcome tryToMake(CubeWork& work, Ref<Cube> cube);
     Outcome updateFile(Ref<Cube> cube, const MetadataParts& parts);
     Outcome load(CubeWork& work);
@@ -64,7 +65,8 @@ class Build {
     unsigned sets_ = 0;
     BuildState state_;
     std::uint32_t incomplete_ = 0;
-    bool hasUpdated_ = false;  // a cube that keeps its rows has got the new ones
+    std::vector<Ref<Measure>> emptyMeasures_;  // that the user knows of
+    bool hasUpdated_ = false;                  // a cube that keeps its rows has got the new ones
 };
 
 }  // namespace engine

@@ -181,9 +181,6 @@ void BuildListFree() {
 Ref<CubeDefinition> BuildListFirst() {
     return list.empty() ? Ref<CubeDefinition>() : list.front().cube;
 }
-std::size_t BuildListSize() {
-    return list.size();
-}
 std::string BuildListGetPath(Ref<CubeDefinition> cube) {
     const Entry* const entry = find(cube);
     return entry ? entry->path : std::string();

@@ -14,7 +14,6 @@ void BuildListRemove(Ref<CubeDefinition> cube);
 void BuildListFree();
 // The first one, null in an empty list.
 Ref<CubeDefinition> BuildListFirst();
-std::size_t BuildListSize();
 
 std::string BuildListGetPath(Ref<CubeDefinition> cube);  // "" while none is reserved
 void BuildListSetPath(Ref<CubeDefinition> cube, std::string path);

@@ -1,4 +1,5 @@
 // From records to cube files.
+#include <algorithm>
 #include <filesystem>
 
 #include "builder/engine/build/build.h"
@@ -61,6 +62,16 @@ Ref<Measure> measureWithoutColumn(const CubePlan& plan) {
     for (const CubePlan::MeasurePlan& measure : plan.measures())
         if (!measure.hidden && !MeasureIsCalculated(measure.measure)) return measure.measure;
     return {};
+}
+
+// Whether a measure stays empty, as no source has a column for it.
+bool isNeverFilled(Ref<Measure> measure) {
+    const Rollup rollup = MeasureRollup(measure);
+    const bool countsRows = rollup == Rollup::CategoryCount || rollup == Rollup::CountAll;
+    if (MeasureIsCalculated(measure) || (countsRows && !MeasureIsRegular(measure))) return false;
+    for (Ref<Query> query; (query = QueryNextQuery(query));)
+        if (columnOf(measure, query)) return false;
+    return true;
 }
 
 // No source gave a row: a cube that is there stays as it is. Of a group not every category has rows.
@@ -134,8 +145,19 @@ Outcome Build::tryToMake(CubeWork& work, Ref<Cube> cube) {
     return MessageId::None;
 }
 
+// Once for each measure, whatever the number of cubes that have it.
+void Build::tellOfEmptyMeasures(const CubePlan& plan) {
+    for (const CubePlan::MeasurePlan& each : plan.measures()) {
+        if (each.hidden || std::ranges::find(emptyMeasures_, each.measure) != emptyMeasures_.end()) continue;
+        if (!isNeverFilled(each.measure)) continue;
+        emptyMeasures_.push_back(each.measure);
+        Message_PutMessage({MessageId::MeasureNeverFilled, MeasureGetName(each.measure)}, each.measure);
+    }
+}
+
 Outcome Build::make(CubeWork& work) {
     if (work.records->size() == 0) return tellOfNoRows(work.plan);
+    tellOfEmptyMeasures(work.plan);
     TRY(includeSpecials(work.plan));
     if (CubyMultiProcess(work.plan.cube())) return load(work);
     PGrssStepName(MessageId::UpdatingMetadata);

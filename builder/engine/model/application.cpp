@@ -370,11 +370,6 @@ Ref<Source> ApplicationNextFlarelSource(Ref<Source> previous) {
     while (previous && !(isPackage(previous) && previous->sourceType == SourceType::Package));
     return previous;
 }
-Ref<Source> ApplicationNextKelvaneSource(Ref<Source> previous) {
-    do previous = next(modelSources, previous);
-    while (previous && previous->sourceType != SourceType::PackageRecord);
-    return previous;
-}
 
 Ref<Dimension> ApplicationNextPartitionDimension(Ref<Dimension> previous) {
     bool passed = !previous;

@@ -239,7 +239,6 @@ Ref<Folder> ApplicationNextRootFolder(Ref<Folder> previous);
 Ref<CurrencyTable> ApplicationNextCurrencyTable(Ref<CurrencyTable> previous);
 Ref<Currency> ApplicationNextCurrency(Ref<Currency> previous);
 Ref<Source> ApplicationNextFlarelSource(Ref<Source> previous);
-Ref<Source> ApplicationNextKelvaneSource(Ref<Source> previous);
 
 Ref<Dimension> ApplicationNextPartitionDimension(Ref<Dimension> previous);
 void ApplicationAddPartitionDimension(Ref<Dimension> dimension);

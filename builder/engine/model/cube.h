@@ -342,8 +342,6 @@ Outcome BorgMoveCube(Ref<CubeGroup> group, Ref<Cube> cube, unsigned position);
 Outcome BorgUpdateCubes(Ref<CubeGroup> group, Ref<Level> level);
 Outcome ApplicationUpdateBorgs();                                      // the same for all groups
 Outcome RemoveBorgCubesOrNot(Ref<CubeGroup> group, Ref<Level> level);  // asks before members go
-// The member that takes the data of a category; null when the group has none for it.
-Ref<Cube> cubeOfCategory(Ref<CubeGroup> group, Ref<Category> category);
 bool qualifiesForCube(Ref<CubeGroup> group, Ref<Category> category, Ref<Level> level = {});
 CubeStatus BorgVirtualCubeGetStatus(Ref<CubeGroup> group);  // of all members together
 // The model has moved on; built members of a group that is partitioned by time stay as they are.

@@ -313,18 +313,6 @@ bool qualifiesForCube(Ref<CubeGroup> group, Ref<Category> category, Ref<Level> l
            !CategoryIsCalculated(category);
 }
 
-Ref<Cube> cubeOfCategory(Ref<CubeGroup> group, Ref<Category> category) {
-    Ref<Cube> last;
-    for (Ref<Cube> member : cubesOf.of(group)) {
-        const bool holds =
-            category->kind == CategoryKind::Special || CategoryIsDescendentOf(category, member->category);
-        if (!holds) continue;
-        last = member;
-        if (!cubeServices().excludedFromBuild || !cubeServices().excludedFromBuild(member)) break;
-    }
-    return last;
-}
-
 Outcome RemoveBorgCubesOrNot(Ref<CubeGroup> group, Ref<Level> level) {
     const Ref<Cube> first = cubesOf.first(group);
     const bool stay = !first || (level && first->category && qualifiesForCube(group, first->category, level));

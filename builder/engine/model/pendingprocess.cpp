@@ -47,9 +47,6 @@ void ActSetCurrentEvent(std::string_view name) {
 void setPendingWorkPath(std::string_view path) {
     setTag(change().workPath, path);
 }
-void setPendingStep(std::uint32_t step) {
-    change().step = step;
-}
 
 bool ActStartEvent(std::string_view name, EventPlace place) {
     logEvent(MessageId::EventStart, name);

@@ -24,7 +24,6 @@ bool ActCheckPendingProcess(Ref<Application> model = {});
 void ActCleanPendingProcess();
 void ActSetCurrentEvent(std::string_view name);
 void setPendingWorkPath(std::string_view path);
-void setPendingStep(std::uint32_t step);
 
 // Markers of a text model. Both tell whether the user asked to stop.
 enum class EventPlace : std::uint8_t { Client, Server };

@@ -26,9 +26,6 @@ Ref<Query> firstIn(Ref<Source> source) {
 
 }  // namespace
 
-SourceKind SourceKindOf(Ref<Source> source) {
-    return fieldOf(source, &Source::kind, SourceKind::Query);
-}
 SourceStatus SourceStatusOf(Ref<Source> source) {
     return fieldOf(source, &Source::status, SourceStatus::PopulateCreateDefault);
 }

@@ -142,10 +142,4 @@ void registerRecordTypes() {
     for (const Row& row : Types) row.add();
 }
 
-recordstore::TypeId recordTypeNamed(std::string_view name) {
-    for (const Row& row : Types)
-        if (row.name == name && !name.empty()) return row.add();
-    return 0;
-}
-
 }  // namespace engine

@@ -211,8 +211,5 @@ Ref<Visual> DatabasePSCreate() {
 Ref<Visual> DatabaseLWCreate() {
     return addWindow(VisualKind::DataSourceList);
 }
-void DatabaseLWDelete(Ref<Visual> list) {
-    removeWindow(list);
-}
 
 }  // namespace engine

@@ -92,7 +92,6 @@ Outcome DatabaseOk(Ref<SignOn> signOn, const SignOnSettings& settings);
 
 Ref<Visual> DatabasePSCreate();
 Ref<Visual> DatabaseLWCreate();
-void DatabaseLWDelete(Ref<Visual> list);
 
 // ---- Database definitions of queries
 

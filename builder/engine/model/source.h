@@ -129,7 +129,6 @@ inline constexpr List folderItems{&Folder::items, &FolderItem::links};
 
 // ---- Sources: what queries and package sources have in common. A null one has the defaults.
 
-SourceKind SourceKindOf(Ref<Source> source);
 SourceStatus SourceStatusOf(Ref<Source> source);
 bool SourceServer(Ref<Source> source);
 bool SourceMultiProcess(Ref<Source> source);

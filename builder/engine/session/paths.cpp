@@ -105,10 +105,6 @@ std::uint32_t workFileMemoryLimit() {
     std::uint32_t& limit = language::GetPrefStructPtr()->workFileMaxSize;
     return limit = std::clamp(limit, 10'000'000u, 1'500'000'000u);
 }
-std::uint32_t workFileCacheSize() {
-    std::uint32_t& size = language::GetPrefStructPtr()->workFileSortBufferSize;
-    return size = size == 0 ? 8'000'000 : std::clamp(size, 512'000u, 65'000'000u);
-}
 
 std::string GenerateTimeString(int hour, int minute) {
     const bool halfDays = region("iTime", "0") == "0";

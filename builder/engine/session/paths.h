@@ -25,7 +25,6 @@ char SystemDefaultThousandSep();
 int GetPrefEnablePCOptimizer();
 // Kept in sound bounds.
 std::uint32_t workFileMemoryLimit();
-std::uint32_t workFileCacheSize();
 
 // When a file was changed, in seconds since 1970; NoTimestamp when it isn't there.
 inline constexpr std::int64_t NoTimestamp = -1;

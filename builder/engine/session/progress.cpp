@@ -308,14 +308,6 @@ void PGrssSetState(std::uint32_t state) {
     callHost(host().progress, false, ProgressEvent::State);
 }
 
-void PGrssSetPhase(int kind, Ref<Object> cube) {
-    if (!progress) return;
-    progress->details.cube = cube;
-    callHost(host().progress, false,
-             kind >= 4 && kind <= 6 ? static_cast<ProgressEvent>(static_cast<int>(ProgressEvent::Phase4) + kind - 4)
-                                    : ProgressEvent::OtherPhase);
-}
-
 void ProgressBoxSetCubeName(std::string_view name) {
     if (progress) tellHost(host().cubeName, name);
 }

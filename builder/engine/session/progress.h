@@ -115,7 +115,6 @@ Outcome PGrssSetStep(std::uint32_t step);
 Outcome PGrssNextStep();
 void PGrssStepName(MessageId name);
 void PGrssSetState(std::uint32_t state);
-void PGrssSetPhase(int kind, Ref<Object> cube);
 void ProgressBoxSetCubeName(std::string_view name);
 void ProgressBoxSetQueryName(std::string_view name);
 void ProgressBoxSetSourceFileName(std::string_view name);

@@ -228,6 +228,19 @@ TEST_F(Updates, ACubeWhoseMeasuresHaveNoColumnHasFailed) {
     EXPECT_EQ(cell(), "15");
 }
 
+TEST_F(Updates, AMeasureWithoutColumnBesideOthersIsTold) {
+    const Ref<Measure> cost = MeasureCreate();
+    MeasureSettings settings;
+    settings.name = "Cost";
+    ASSERT_EQ(MeasureOk(cost, settings), MessageId::None);
+    MeasureListLink(cost);
+    ASSERT_EQ(made(), "");
+    EXPECT_THAT(build.model.host.textOf(MessageId::MeasureNeverFilled),
+                HasSubstr("No data source has a column for measure 'Cost'"));
+    EXPECT_EQ(CubeStatusOf(cube), CubeStatus::Ok);
+    EXPECT_EQ(cell(), "15");
+}
+
 TEST_F(Updates, ASourceWithoutRowsLeavesTheCubeAndIsTold) {
     ASSERT_EQ(made(), "");
     build.write("Sales.csv", "Line,Product,Revenue\n");
