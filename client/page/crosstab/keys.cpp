@@ -104,9 +104,10 @@ bool Crosstab::editLabel(const std::string& typed) {
     const Position index = view(axis.id()).index(hit.place.position);
     for (const Heading& heading : side.headings) {
         if (heading.blank != 0 || !heading.has(view(axis.id()), index, hit.place.level)) continue;
-        const auto rename = [this, member](const std::string& label) {
-            grid::Change change(report(), grid::UndoText::RenameLabel);
-            if (report().edit().rename(member, label) == grid::Outcome::Done) change.done();
+        // The crosstab may be gone by then.
+        const auto rename = [&grid = report(), member](const std::string& label) {
+            grid::Change change(grid, grid::UndoText::RenameLabel);
+            if (grid.edit().rename(member, label) == grid::Outcome::Done) change.done();
         };
         page().host().editLabel(layout_.area(side, heading.seen, heading.across),
                                 typed.empty() ? axis.label(member.member) : typed, rename);

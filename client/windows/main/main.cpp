@@ -25,6 +25,13 @@ bool isInstalled() {
     return !rendition.get("Rendition", "Base Rendition Company").value_or("").empty();
 }
 
+// An administrator may call the program otherwise.
+void takeCaption() {
+    const platform::SettingsTree machine(platform::SettingsRoot::Machine);
+    const auto caption = machine.text("Software\\Mirvane\\Quellmark\\Customize", "CustomAppCaption");
+    if (caption && !caption->empty()) QApplication::setApplicationDisplayName(desktop::qt(*caption));
+}
+
 int registration(const windows::StartOptions& options, const std::string& program) {
     const auto done = options.registers ? windows::writeDesktopEntry(program) : windows::removeDesktopEntry();
     if (!done) std::fprintf(stderr, "%s\n", done.error().text.c_str());
@@ -43,6 +50,7 @@ int main(int count, char** arguments) {
         return EXIT_FAILURE;
     }
     desktop::Application program(count, arguments, "Quellmark");
+    takeCaption();
     if (!isInstalled()) {
         desktop::ask({.text = missing, .mark = desktop::Mark::Failure});
         return EXIT_FAILURE;

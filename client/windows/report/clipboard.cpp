@@ -100,7 +100,7 @@ void ReportClipboard::paste() {
 }
 
 actions::ActionState ReportClipboard::canPaste() {
-    return landing(scene_, content()).has_value();
+    return !actions::isExplorer(scene_) && landing(scene_, content());
 }
 
 }  // namespace windows

@@ -228,6 +228,17 @@ TEST_F(WindowTest, FillsTheBackground) {
     EXPECT_FALSE(page().ground().isVisible());
 }
 
+TEST_F(WindowTest, RenamesWhenTheDisplayIsGoneMeanwhile) {
+    test::choose(actions::AddCrosstab);
+    test::settle();
+    test::click(paper(), heading("Drinks"));
+    test::choose(actions::EditLabel);
+    test::type("Beverages");
+    window.commands().run(actions::DeleteDisplay);  // a menu leaves the field open
+    test::key("Return");
+    EXPECT_NE(text().find("Beverages"), std::string::npos);
+}
+
 // As a pie will.
 class OneRow : public page::Frame {
   public:
