@@ -68,8 +68,13 @@ bool MetadataWriter::writeCurrency(Ref<Currency> currency) {
         !file_.putText(ObjectKind::Currency, record.id, TextKind::Tag, symbol))
         return false;
     if (as<CubeGroup>(plan_.cube())) return true;
+    // What a euro is worth stands with the base currency.
+    const Ref<Currency> rated =
+        CurrencyIsEuroBase(currency)
+            ? CurrencyTblGetDefaultCurrency(ApplicationFindCurrencyTableByType(CurrencyTableKind::Base))
+            : currency;
     for (const Ref<Category> period : periods_)
-        if (const Ref<ConversionRate> rate = rateFor(currency, period); rate && rate->rate > 0)
+        if (const Ref<ConversionRate> rate = rateFor(rated, period); rate && rate->rate > 0)
             if (!file_.put(QmdsExchangeRate{period->id, record.id, signedRate(rate)})) return false;
     return true;
 }

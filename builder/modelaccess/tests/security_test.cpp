@@ -173,6 +173,77 @@ TEST(Currencies, HaveRatesForTheirDates) {
     EXPECT_TRUE(shop.model.currencies().empty());
 }
 
+// In a built cube, worked out by hand: members of the monetary union by way of the euro.
+TEST(Currencies, ConvertAmountsAtTheRatesOfTheirYears) {
+    const Shop shop;
+    shop.source("Sales", "Day,Revenue\n20230105,10\n20240210,20\n");
+    const LwDimension days = createDateDimension(
+        shop.model, {.name = "Days", .column = "Day", .earliestDate = 20230101, .latestDate = 20241231});
+    Edit<LwLevel> years(days.levels()[0]);
+    years->unique = true;
+    years.update();
+    Edit<LwMeasure> revenue(shop.measure("Revenue", MeasureStorage::Float64));
+    revenue->currency = true;
+    revenue->decimals = 2;
+    revenue.update();
+    const LwCube cube = shop.cube("Sales");
+    generateCategories(shop.model);
+
+    const auto addTable = [&](CurrencyTableKind kind) {
+        Edit<LwCurrencyTable> table = shop.model.newCurrencyTable();
+        table->kind = kind;
+        return table.update();
+    };
+    const auto addCurrency = [&](const char* label, const char* code, bool inUnion) {
+        Edit<LwCurrencyRecord> currency = shop.model.newCurrency();
+        currency->label = label;
+        currency->countryCode = code;
+        currency->dateLevel = years.object();
+        currency->inMonetaryUnion = inUnion;
+        if (inUnion) currency->unionEntryDate = "19990101";
+        currency.update().resetRates();
+        return currency.object();
+    };
+    const auto setRates = [](const LwCurrencyRecord& currency, double in2023, double in2024) {
+        std::size_t set = 0;
+        for (const LwCurrencyRate& each : currency.rates().all()) {
+            Edit<LwCurrencyRate> rate(each);
+            if (!rate->date) continue;
+            rate->rate = rate->date.name() == "2023" ? in2023 : in2024;
+            rate.update();
+            ++set;
+        }
+        EXPECT_EQ(set, 2u) << currency.name();
+    };
+    const LwCurrencyRecord dollar = addTable(CurrencyTableKind::Base).defaultCurrency();
+    const LwCurrencyRecord euro = addTable(CurrencyTableKind::Euro).defaultCurrency();
+    const LwCurrencyRecord franc = addCurrency("Franc", "CHE", false), mark = addCurrency("Mark", "DEU", true);
+    Edit<LwCurrencyRecord> dated(dollar);
+    dated->dateLevel = years.object();
+    dated.update().resetRates();
+    setRates(franc, 2, 5);
+    setRates(dollar, 2, 4);  // for a euro
+    setRates(mark, 4, 2);    // for a euro, too
+    buildCubes(shop.model);
+
+    const auto shown = [&](const LwCurrencyRecord& currency) {
+        const QmdsConnection connection = openCube(cube.file());
+        QmdsMeasure measure{};
+        EXPECT_EQ(qmdsFindMeasure(connection, "Revenue", &measure), 0);
+        EXPECT_EQ(qmdsSetDisplayCurrency(connection, measure.id, currency.id()), 0) << currency.name();
+        const QmdsId place[] = {measure.id, 0};
+        QmdsValue value;
+        EXPECT_EQ(qmdsQuery(connection, place, &value), 0);
+        EXPECT_EQ(qmdsFlushQueries(connection), 0);
+        const double amount = qmds::unpack(value).toDouble();
+        qmdsClose(connection);
+        return amount;
+    };
+    EXPECT_EQ(shown(franc), 10 * 2 + 20 * 5);
+    EXPECT_EQ(shown(euro), 10 / 2 + 20 / 4);
+    EXPECT_EQ(shown(mark), 10 / 2 * 4 + 20 / 4 * 2);
+}
+
 TEST(BuildServer, IsNotThere) {
     const Shop shop;
     EXPECT_EQ(failureOf([] { BuildServer().run(ServerCommand::Status); }).number, MessageId::ServerConnectionFailed);

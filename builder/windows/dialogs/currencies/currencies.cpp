@@ -215,6 +215,12 @@ void CurrencyTableDialog::triangulate() {
     } else {
         model_.currencyTable(CurrencyTableKind::Euro).remove();
     }
+    // What a euro is worth is typed at the base currency, for each of its dates.
+    if (Edit<LwCurrencyRecord> base(standard); wanted && !base->dateLevel) {
+        base->dateLevel = dateLevels(model_).front();
+        base.update();
+    }
+    standard.resetRates();
     model_.resetCurrencyRates(!its->inMonetaryUnion);
     whole.keep();
     triangulated_ = wanted;

@@ -44,7 +44,8 @@ class CurrencyDialog : public desktop::Dialog {
           facts_(factsOf(model, currency)),
           edit_(currency ? Edit<LwCurrencyRecord>(currency) : model.newCurrency()),
           before_(*edit_),
-          countries_(countryEntries()) {
+          countries_(countryEntries()),
+          levels_(dateLevels(model)) {
         constexpr std::size_t Longest = 256;
         constexpr int MostDecimals = 9;
         Form form(body());
@@ -80,7 +81,7 @@ class CurrencyDialog : public desktop::Dialog {
     Edit<LwCurrencyRecord> edit_;
     const CurrencySettings before_;
     const std::vector<CountryEntry> countries_;
-    std::vector<LwLevel> levels_;
+    const std::vector<LwLevel> levels_;
     int country_ = -1, level_ = 0;
     std::uint32_t entry_ = UnionBegins;
 };
@@ -114,19 +115,13 @@ void CurrencyDialog::takeFormat() {
 // Each rate holds for one category of this level.
 void CurrencyDialog::buildLevels(Form& form) {
     std::vector<desktop::Option> names;
-    for (const LwDimension& dimension : model_.dimensions()) {
-        if (dimension.kind() != ObjectType::DateDimension) continue;
-        for (const LwLevel& level : dimension.levels()) {
-            if (!Edit<LwLevel>(level)->unique) continue;
-            names.push_back({level.name(), static_cast<std::int64_t>(levels_.size())});
-            levels_.push_back(level);
-        }
-    }
-    const bool isDefault = facts_.isBase || facts_.isEuro;
-    if (!isDefault && !edit_->dateLevel && !levels_.empty()) edit_->dateLevel = levels_[0];
+    for (const LwLevel& level : levels_) names.push_back({level.name(), static_cast<std::int64_t>(names.size())});
+    // With triangulation, the base currency has rates to the euro.
+    const bool hasRates = facts_.isBase ? facts_.triangulated : !facts_.isEuro;
+    if (hasRates && !edit_->dateLevel && !levels_.empty()) edit_->dateLevel = levels_[0];
     const auto place = std::ranges::find(levels_, edit_->dateLevel);
     level_ = place == levels_.end() ? -1 : static_cast<int>(place - levels_.begin());
-    bind(form.list("&Date level:", names), level_).usable([isDefault] { return !isDefault; }).changed([this] {
+    bind(form.list("&Date level:", names), level_).usable([hasRates] { return hasRates; }).changed([this] {
         edit_->dateLevel = levels_[static_cast<std::size_t>(level_)];
     });
 }

@@ -49,6 +49,15 @@ bool canDelete(const LwCurrencyRecord& currency) {
     return currency && !currency.isDefault() && !currency.isEuro();
 }
 
+std::vector<LwLevel> dateLevels(const LwModel& model) {
+    std::vector<LwLevel> levels;
+    for (const LwDimension& dimension : model.dimensions())
+        if (dimension.kind() == ObjectType::DateDimension)
+            for (const LwLevel& level : dimension.levels())
+                if (Edit<LwLevel>(level)->unique) levels.push_back(level);
+    return levels;
+}
+
 CurrencyFacts factsOf(const LwModel& model, const LwCurrencyRecord& currency) {
     CurrencyFacts facts{.isBase = currency && currency.isDefault(),
                         .isEuro = currency && currency.isEuro(),

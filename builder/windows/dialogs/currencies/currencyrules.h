@@ -21,6 +21,9 @@ std::optional<double> rateOf(std::string_view text, std::string_view decimal);  
 // Those from which others are converted stay.
 bool canDelete(const LwCurrencyRecord& currency);
 
+// Rates can hold for the categories of these.
+std::vector<LwLevel> dateLevels(const LwModel& model);
+
 // What a changed currency means for rates that are there already.
 enum class Reset { None, Own, Union, All };
 struct CurrencyFacts {

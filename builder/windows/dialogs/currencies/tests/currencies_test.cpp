@@ -71,9 +71,11 @@ TEST(CurrencyTable, TriangulatesByWayOfTheEuro) {
         test::checkWindow(window);
         EXPECT_TRUE(test::find("Euro table").isVisible());
         EXPECT_TRUE(builder.model().currencyTable(CurrencyTableKind::Euro));
+        EXPECT_EQ(builder.model().currencyTable(CurrencyTableKind::Base).defaultCurrency().rates().count(), 2u);
         test::answer("Yes");  // the rates of the euro's members begin anew
         test::press("Use Euro triangulation");
         EXPECT_FALSE(builder.model().currencyTable(CurrencyTableKind::Euro));
+        EXPECT_TRUE(builder.model().currencyTable(CurrencyTableKind::Base).defaultCurrency().rates().empty());
         test::press("OK");
     });
     test::choose(CurrencyTables);

@@ -1,11 +1,10 @@
 // The sheet of a measure, used as a person would use it, and the rules behind it.
 #include "builder/windows/tests/builderfixture.h"
 
-#include <QLineEdit>
-
 #include <random>
 
 #include <QComboBox>
+#include <QLineEdit>
 
 #include "builder/windows/sheets/measures/measuresheet.h"
 
