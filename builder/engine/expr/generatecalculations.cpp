@@ -150,11 +150,24 @@ class Generator {
         return choices;
     }
 
+    // Each part with all wholes above it. Levels can have a million categories, so only what is above is looked at.
     std::vector<Choice> shares() const {
+        const Categories& wholes = operands_[1].categories;
+        std::map<Ref<Category>, std::size_t> places;
+        for (std::size_t i = 0; i < wholes.size(); ++i) places.emplace(wholes[i], i);
         std::vector<Choice> choices;
-        for (Ref<Category> part : operands_[0].categories)
-            for (Ref<Category> whole : operands_[1].categories)
-                if (part != whole && CategoryIsDescendentOf(part, whole)) choices.push_back({{part}, {whole}});
+        for (Ref<Category> part : operands_[0].categories) {
+            std::set<std::size_t> above;
+            const auto climb = [&](const auto& self, Ref<Category> category) -> void {
+                for (Ref<CategoryLink> link : parentsOf.of(category)) {
+                    if (const auto whole = places.find(link->parent); whole != places.end())
+                        above.insert(whole->second);
+                    self(self, link->parent);
+                }
+            };
+            climb(climb, part);
+            for (const std::size_t place : above) choices.push_back({{part}, {wholes[place]}});
+        }
         return choices;
     }
 

@@ -56,7 +56,10 @@ TEST_F(CalculationDefinitions, MakeCalculatedCategories) {
               "East(Boston Salem change ( \"Boston\" , \"Salem\" )) West(Dallas Reno change ( \"Dallas\" , \"Reno\" "
               "))"},
              {"share ( catset ( Set ) , East )",
-              "East(Boston Salem) West(Dallas Reno) share ( \"Boston\" , \"East\" ) share ( \"Salem\" , \"East\" )"}}) {
+              "East(Boston Salem) West(Dallas Reno) share ( \"Boston\" , \"East\" ) share ( \"Salem\" , \"East\" )"},
+             {"share ( level ( City ) , level ( Region ) )",
+              "East(Boston Salem) West(Dallas Reno) share ( \"Boston\" , \"East\" ) share ( \"Salem\" , \"East\" ) "
+              "share ( \"Dallas\" , \"West\" ) share ( \"Reno\" , \"West\" )"}}) {
         EXPECT_EQ(define(text), MessageId::None) << text;
         EXPECT_EQ(tree(), expected);
     }
