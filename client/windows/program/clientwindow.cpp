@@ -17,6 +17,7 @@
 #include "client/windows/dialogs/finddialog.h"
 #include "client/windows/program/displaynavigator.h"
 #include "client/windows/program/help.h"
+#include "client/windows/program/oldmenu.h"
 #include "client/windows/report/contextmenu.h"
 #include "client/windows/report/reportcommands.h"
 #include "client/windows/report/reportview.h"
@@ -149,6 +150,7 @@ void ClientWindow::addCommands() {
                 actions::DrillDown, actions::DrillUp, actions::SwapRowsAndColumns, SortBySelection, Separator,
                 actions::SuppressBoth, actions::SharesOfBoth, Separator, FindInReport, ShowExplanation});
     toolbars().addMenus(registry_.buttons());
+    takeOldMenu(toolbars());
     toolbars().setCopies({"Nothing", "Selections", "Report"}, [this](std::size_t what) {
         if (what == 1) commands().run(Copy);
         if (what == 2 && active()) active()->copyReport();

@@ -7,10 +7,13 @@
 #include <QTimer>
 #include <QtTest/QTest>
 
+#include "client/support/archive.h"
 #include "client/windows/program/help.h"
+#include "client/windows/program/oldmenu.h"
 #include "client/windows/program/startoptions.h"
 #include "client/windows/report/reportcommands.h"
 #include "client/windows/tests/windowfixture.h"
+#include "desktop/commands/toolbars.h"
 #include "desktop/dialogs/busy.h"
 #include "platform/settings/settings.h"
 
@@ -128,6 +131,41 @@ TEST(Help, OffersTheBooksThatAreThere) {
     std::ofstream(settings.file("qm_usr_gd.pdf")) << "%PDF";
     ASSERT_EQ(bookEntries().size(), 1u);
     EXPECT_EQ(bookEntries().front().caption, "&User Guide");
+}
+
+TEST(OldMenu, HandsOverItsLaunchItemsOnce) {
+    const platform::SettingsFolder settings;
+    support::ArchiveWriter file;
+    const auto item = [&file](std::uint16_t kind, std::initializer_list<const char*> texts) {
+        file.put<std::uint8_t>(1);
+        file.put<std::uint16_t>(40'000);
+        file.putText("&First name");
+        file.put<std::uint16_t>(kind);
+        for (const char* text : texts) file.putText(text);
+    };
+    file.put<std::uint16_t>(1000);
+    file.put<std::uint16_t>(3);
+    item(2, {"&Tools"});  // a group with a key, and a launch item in it
+    file.put<std::uint16_t>(1);
+    for (const int byte : {1, 2, 3}) file.put<std::uint8_t>(static_cast<std::uint8_t>(byte));
+    file.put<std::uint16_t>(1);
+    item(3, {"/usr/bin/calculator", "&Calculator\tCtrl+K"});
+    file.put<std::uint16_t>(0);
+    item(1, {});
+    item(0, {"&Save"});
+    file.put<std::uint16_t>(0);
+    EXPECT_THROW(launchItemsOf(std::span(file.bytes()).first(file.size() - 1)), support::BytesError);
+
+    const std::string path = settings.file("menuset.mnu");
+    std::ofstream(path).write(reinterpret_cast<const char*>(file.bytes().data()), std::ssize(file.bytes()));
+    ASSERT_TRUE(platform::IniFile("quellmark.ini").set("MENU", "MenuName", path));
+    const Registry registry = allParts();
+    for (int start = 0; start < 2; ++start) {
+        ClientWindow window(registry);
+        ASSERT_EQ(window.toolbars().launchItems().size(), 1u);
+        EXPECT_EQ(window.toolbars().launchItems().front(),
+                  (desktop::LaunchItem{.caption = "&Calculator", .program = "/usr/bin/calculator", .arguments = {}}));
+    }
 }
 
 // Nobody tells the end of a query: the window is free again as soon as it gets events.
