@@ -73,13 +73,13 @@ CellMerger::CellMerger(const RecordLayout& layout, const MergeRules& rules)
     }
 }
 
-std::optional<MergeStep> CellMerger::stepOf(const std::byte* next) const {
+MergeStep CellMerger::stepOf(const std::byte* next) const {
     const std::byte* const last = groups_[static_cast<std::size_t>(first_)].record.data();
     const auto same = [&](std::size_t from, std::size_t words) {
         constexpr std::size_t Word = sizeof(std::uint32_t);
         return words == 0 || std::memcmp(last + from * Word, next + from * Word, words * Word) == 0;
     };
-    if (!rules_.merges || !same(0, layout_.cell)) return {};
+    if (!rules_.merges || !same(0, layout_.cell)) return NewCell;
     if (!same(layout_.cell, layout_.time)) return MergeStep::Periods;
     return same(layout_.cell + layout_.time, layout_.own) ? first_ : MergeStep::Rows;
 }
@@ -148,10 +148,9 @@ bool CellMerger::passOn(MergeStep upTo, const Cell& cell) {
 }
 
 bool CellMerger::merge(WorkSet& records, const Cell& cell) {
-    constexpr auto NewCell = static_cast<MergeStep>(MergeSteps);
     Group& first = groups_[static_cast<std::size_t>(first_)];
     while (const std::byte* next = records.next()) {
-        if (first.used && !passOn(stepOf(next).value_or(NewCell), cell)) return false;
+        if (first.used && !passOn(stepOf(next), cell)) return false;
         join(first, first_, next);
     }
     return !first.used || passOn(NewCell, cell);

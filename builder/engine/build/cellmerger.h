@@ -6,7 +6,6 @@
 
 #include <array>
 #include <functional>
-#include <optional>
 
 #include "builder/engine/build/workset.h"
 
@@ -46,8 +45,10 @@ class CellMerger {
         bool used = false, open = false;
     };
 
-    // The step at which the next record joins the last one; none for a new cell.
-    std::optional<MergeStep> stepOf(const std::byte* next) const;
+    // The step at which the next record joins the last one; NewCell when it doesn't. (An optional, which is written in
+    // pieces and read as a whole, cost more than all the rest of a row.)
+    static constexpr auto NewCell = static_cast<MergeStep>(MergeSteps);
+    MergeStep stepOf(const std::byte* next) const;
     void join(Group& group, MergeStep step, const std::byte* next);
     void close(Group& group, MergeStep step);
     bool passOn(MergeStep upTo, const Cell& cell);

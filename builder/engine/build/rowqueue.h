@@ -17,26 +17,28 @@ namespace engine {
 class RowQueue {
   public:
     // Rows of so many categories, the 0 at their end included, and values.
-    RowQueue(QmdsConnection cube, std::size_t categories, std::size_t values)
-        : cube_(cube), categories_(categories), values_(values) {}
+    RowQueue(QmdsConnection cube, std::size_t categories, std::size_t values) : next_{cube, categories, values} {}
 
     // False: the data server has refused a row.
     bool add(std::uint16_t height, QmdsId head, const QmdsId* categories, const QmdsValue* values);
     bool settle();
 
   private:
+    // Both threads are quickest with memory of their own, so rows take along all that is needed to send them.
     struct Rows {
-        std::vector<std::pair<std::uint16_t, QmdsId>> partitions;
-        std::vector<QmdsId> categories;
-        std::vector<QmdsValue> values;
+        QmdsConnection cube;
+        std::size_t width, measures;  // categories and values of each
+        std::vector<std::pair<std::uint16_t, QmdsId>> partitions{};
+        std::vector<QmdsId> categories{};
+        std::vector<QmdsValue> values{};
+
+        bool send() const;
     };
-    bool send(const Rows& rows) const;
+    Rows takeNext();
     bool taken();  // those under way
 
-    const QmdsConnection cube_;
-    const std::size_t categories_, values_;
-    Rows next_, sent_;
-    std::future<bool> sending_;  // last: it waits for the thread, which uses the others
+    Rows next_;
+    std::future<bool> sending_;
 };
 
 }  // namespace engine

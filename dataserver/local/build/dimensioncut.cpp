@@ -27,10 +27,9 @@ Result<DimensionCut> DimensionCut::make(CubeConnection& cube, const DimensionRec
                 add(id);
                 continue;
             }
-            auto children = cube.links.children(*record, Link::Main);
-            if (!children) return failed(children);
-            std::ranges::for_each(*children, add);
-            made.children_[id] = std::move(*children);
+            auto children = TRY(cube.links.children(*record, Link::Main));
+            std::ranges::for_each(children, add);
+            made.children_[id] = std::move(children);
             isLower = true;
         }
         if (!isLower) break;

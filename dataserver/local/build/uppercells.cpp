@@ -40,9 +40,7 @@ class UpperPass {
             numberCells();
             apart = true;
             for (const Piece& piece : piecesOf(partition_)) {
-                auto added = add(piece);
-                if (!added) return failed(added);
-                apart = *added;
+                apart = TRY(add(piece));
                 if (!apart) break;
             }
         }
@@ -75,9 +73,8 @@ class UpperPass {
         const std::size_t most = std::min({MostCells, MostTotals / cells_.columns.size(), rows / RowsOfCell});
         for (const DimensionEntry& dimension : cube_.dimensions) {
             if ((dimension.flags & qmds::FlagMeasure) || dimension.root == 0) continue;
-            auto cut = DimensionCut::make(cube_, dimension, std::min(most, MostOfCut));
-            if (!cut) return failed(cut);
-            cuts_.push_back(std::move(*cut));
+            auto cut = TRY(DimensionCut::make(cube_, dimension, std::min(most, MostOfCut)));
+            cuts_.push_back(std::move(cut));
         }
         const auto growth = [](const DimensionCut& cut) {
             return cut.canGoLower() ? static_cast<double>(cut.size(cut.steps() + 1)) / cut.size(cut.steps())
@@ -129,9 +126,8 @@ class UpperPass {
         }
         const Selection all(piece.rows);
         for (std::size_t column = 0; column < sums_.size(); ++column) {
-            auto values = columns_.values(cells_.columns[column].owner, piece);
-            if (!values) return failed(values);
-            if ((*values)->isEmpty()) continue;
+            auto values = TRY(columns_.values(cells_.columns[column].owner, piece));
+            if (values->isEmpty()) continue;
             // Place 0 is nowhere, and these places are used up by each pass.
             for (CellAxis& axis : axes) {
                 axis.places = axis.owners->owners() + 1;
@@ -140,7 +136,7 @@ class UpperPass {
             }
             if (!numberPlaces(axes)) return false;
             const auto goesOn = [&] { return cube_.goesOn(++steps_); };
-            TRY(addUpByPlace(axes, cells_.columns[column].fold, all, **values, goesOn,
+            TRY(addUpByPlace(axes, cells_.columns[column].fold, all, *values, goesOn,
                              [&](std::uint64_t place, const Total& total, unsigned worker) {
                                  sums_[column].at(worker, cellAt(place)).merge(total);
                              }));
@@ -200,9 +196,8 @@ Result<> keepUpperTotals(CubeConnection& cube) {
     if (!removed && removed.error().number == Error::NotSupported) return {};
     if (!removed && !removed.error().notFound()) return removed;
     if (cube.partitions.empty()) return {};
-    auto cells = UpperPass(cube).run();
-    if (!cells) return failed(cells);
-    const auto bytes = cells->cells.empty() ? std::nullopt : cells->write();
+    auto cells = TRY(UpperPass(cube).run());
+    const auto bytes = cells.cells.empty() ? std::nullopt : cells.write();
     return bytes ? insertExtension(cube, UpperTotals::Key, *bytes) : Result<>();
 }
 

@@ -111,9 +111,8 @@ Result<bool> CrosstabPass::addUpperTotals(Job& job) {
     if (stored_.isMasked()) return false;
     UpperTotals& upper = cube_.state<UpperTotals>();
     const RowQuery& common = job.crosstab.common;
-    auto totals = upper.totals(common);
-    if (!totals) return failed(totals);
-    if (!*totals || !upper.know(common.categories)) return false;
+    auto totals = TRY(upper.totals(common));
+    if (!totals || !upper.know(common.categories)) return false;
     for (std::size_t i = 0; i < job.axes.size(); ++i) {
         CellAxis& axis = job.axes[i];
         axis.owners = upper.branches(cube_.dimensions[axis.dimension].id);
@@ -130,30 +129,27 @@ Result<bool> CrosstabPass::addUpperTotals(Job& job) {
         constexpr std::size_t AtOnce = 4096;
         platform::WorkPool::shared().run((cells.size() + AtOnce - 1) / AtOnce, [&](std::size_t some, unsigned worker) {
             for (std::size_t i = some * AtOnce; i < std::min(cells.size(), (some + 1) * AtOnce); ++i)
-                job.addPlace(placeOf(cells[i]), (**totals)[cells[i]], worker, job.crosstab.firstCell);
+                job.addPlace(placeOf(cells[i]), (*totals)[cells[i]], worker, job.crosstab.firstCell);
         });
     });
     return true;
 }
 
 Result<bool> CrosstabPass::addPiece(Job& job, const StoredCells::Part& part) {
-    auto selection = stored_.select(job.crosstab.common, part);
-    if (!selection) return failed(selection);
+    auto selection = TRY(stored_.select(job.crosstab.common, part));
     // Which cell a denied row belongs to is only known when each is selected for itself.
-    if (selection->mayDeny()) return false;
-    auto values = stored_.columns().values(job.crosstab.common.column, part.piece, selection->blocks());
-    if (!values) return failed(values);
-    if ((*values)->isEmpty()) return true;
+    if (selection.mayDeny()) return false;
+    auto values = TRY(stored_.columns().values(job.crosstab.common.column, part.piece, selection.blocks()));
+    if (values->isEmpty()) return true;
     for (std::size_t i = 0; i < job.axes.size(); ++i) {
         CellAxis& axis = job.axes[i];
-        auto owners = stored_.columns().owners(cube_.dimensions[axis.dimension].id, part.piece);
-        if (!owners) return failed(owners);
-        axis.owners = std::move(*owners);
+        auto owners = TRY(stored_.columns().owners(cube_.dimensions[axis.dimension].id, part.piece));
+        axis.owners = std::move(owners);
         axis.findPlaces(cube_.state<RollupGroups>(), false);
         job.steps[i].follow(axis);
     }
     if (!numberPlaces(job.axes)) return false;
-    TRY(addUpByPlace(job.axes, job.crosstab.common.fold, *selection, **values, goesOn_,
+    TRY(addUpByPlace(job.axes, job.crosstab.common.fold, selection, *values, goesOn_,
                      [&](std::uint64_t place, const Total& total, unsigned worker) {
                          job.addPlace(place, total, worker, job.crosstab.firstCell);
                      }));

@@ -87,9 +87,8 @@ Result<> ListedCells::divide(const Lists& lists) {
         isCommon_.push_back(list.size() == 1 && !cube_.measures.find(list.front()));
         if (isCommon_.back()) common.push_back(list.front());
     }
-    auto isPlain = plainIds_.setContext(common);
-    if (!isPlain) return failed(isPlain);
-    contextIsPlain_ = *isPlain && !cube_.virtualCube;
+    const bool isPlain = TRY(plainIds_.setContext(common));
+    contextIsPlain_ = isPlain && !cube_.virtualCube;
 
     parts_.assign(lists.size(), {});
     std::uint64_t step = 1;
@@ -97,9 +96,8 @@ Result<> ListedCells::divide(const Lists& lists) {
         for (std::size_t at = 0; at < lists[i].size(); ++at) {
             PlainIds::Id kind;
             if (contextIsPlain_) {
-                auto found = plainIds_.find(lists[i][at]);
-                if (!found) return failed(found);
-                if ((*found)->plain) kind = **found;
+                auto found = TRY(plainIds_.find(lists[i][at]));
+                if (found->plain) kind = *found;
             }
             const std::uint32_t category = std::exchange(kind.category, 0);
             auto part = std::ranges::find(parts_[i], kind, &Part::kind);

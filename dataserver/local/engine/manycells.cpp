@@ -118,11 +118,10 @@ Result<> ManyCells::compute(std::span<QmdsValue> values) {
 }
 
 Result<> ManyCells::computeEach(std::span<QmdsValue> values) {
-    auto contextIsPlain = plainIds_.setContext(all_.context().categories);
-    if (!contextIsPlain) return failed(contextIsPlain);
+    auto contextIsPlain = TRY(plainIds_.setContext(all_.context().categories));
     std::vector<std::uint32_t> others;
     for (std::size_t cell = 0; cell < size(); ++cell)
-        if (!*contextIsPlain || !addPlain(cell)) others.push_back(static_cast<std::uint32_t>(cell));
+        if (!contextIsPlain || !addPlain(cell)) others.push_back(static_cast<std::uint32_t>(cell));
     TRY(computePlain(values));
     return computeOthers(others, values);
 }

@@ -45,9 +45,7 @@ Result<const PlainIds::Id*> PlainIds::find(std::uint32_t id) {
     if (!isNew) return &place->second;
     Id one = lookUp(id);
     if (one.plain && one.measure == NoMeasure && named_[one.dimension] != 0) {
-        auto lower = within(ofContext_[one.dimension], named_[one.dimension], one, id);
-        if (!lower) return failed(lower);
-        one = *lower;
+        one = TRY(within(ofContext_[one.dimension], named_[one.dimension], one, id));
     }
     place->second = one;
     return &place->second;
@@ -89,9 +87,8 @@ Result<PlainIds::Id> PlainIds::within(const Id& context, std::uint32_t contextId
         auto upper = coordinateOf(cube_, contextId), other = coordinateOf(cube_, id);
         if (!upper) return failed(upper);
         if (!other) return failed(other);
-        auto isBelow = covers(cube_, *upper, *other);
-        if (!isBelow) return failed(isBelow);
-        if (!*isBelow) {
+        auto isBelow = TRY(covers(cube_, *upper, *other));
+        if (!isBelow) {
             auto isAbove = covers(cube_, *other, *upper);
             if (!isAbove) return failed(isAbove);
             lower = *isAbove ? context : Id{};

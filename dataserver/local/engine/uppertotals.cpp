@@ -196,11 +196,10 @@ std::vector<std::uint32_t> UpperTotals::cellsOf(std::span<const std::uint32_t> c
 }
 
 Result<std::optional<Total>> UpperTotals::total(const RowQuery& query) {
-    auto totals = this->totals(query);
-    if (!totals) return failed(totals);
-    if (!*totals || !know(query.categories)) return std::nullopt;
+    auto totals = TRY(this->totals(query));
+    if (!totals || !know(query.categories)) return std::nullopt;
     Total sum;
-    for (const std::uint32_t cell : cellsOf(query.categories)) sum.merge((**totals)[cell]);
+    for (const std::uint32_t cell : cellsOf(query.categories)) sum.merge((*totals)[cell]);
     return sum;
 }
 
