@@ -175,7 +175,7 @@ TEST_F(WholeReportTest, ComesBackFromBothKindsOfFilesAfterAnyChanges) {
             const MemberRef member{at.axis, grid.axis(at.axis).at(at.position, at.level)};
             const QmdsId chosen = category();
             const auto edit = [&](auto&& work) { change(*report, grid::UndoText::AddCategory, work); };
-            switch (below(18)) {
+            switch (below(19)) {
                 case 0:
                 case 1:
                 case 2:
@@ -244,6 +244,9 @@ TEST_F(WholeReportTest, ComesBackFromBothKindsOfFilesAfterAnyChanges) {
                         if (layers > 0) grid.setCurrent({AxisId::Layers, below(layers), 0});
                         return grid::Outcome::Done;
                     });
+                    break;
+                case 16:
+                    edit([&](grid::Editor& editor) { return editor.forecast(grid::ForecastMethod::Trend, below(3)); });
                     break;
                 default: {
                     using Operation = grid::CalculationRequest::Operation;
