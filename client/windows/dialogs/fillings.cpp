@@ -23,9 +23,10 @@ using support::TextId;
 // ---- The list of patterns
 
 constexpr page::Rect Sample{0, 0, 48, 16};
+constexpr int Solid = 1;  // all in the foreground's color
 
 QComboBox* addPatternList(desktop::Form& form) {
-    constexpr int Solid = 1, Last = 18;
+    constexpr int Last = 18;
     std::vector<desktop::Option> options = {{"None", Pattern::None}, {"Solid", Solid}};
     for (int style = Solid + 1; style <= Last; ++style) options.push_back({"Pattern " + std::to_string(style), style});
     QComboBox* list = form.list("&Pattern:", options);
@@ -57,8 +58,13 @@ class BackgroundDialog : public desktop::Dialog {
         desktop::Form form(body());
         QComboBox* patterns = addPatternList(form);
         bind(patterns, pattern.style);
-        bind(addColorList(form, "&Background color:"), pattern.background);
-        bind(addColorList(form, "&Foreground color:"), pattern.foreground);
+        // Only those that will be seen can be chosen.
+        bind(addColorList(form, "&Background color:"), pattern.background).usable([&pattern] {
+            return pattern.style > Solid;
+        });
+        bind(addColorList(form, "&Foreground color:"), pattern.foreground).usable([&pattern] {
+            return pattern.isVisible();
+        });
         bind(form.check("Set as &default"), isForAll);
         showSamples(*patterns, pattern);
         bind.onChange([patterns, &pattern] { showSamples(*patterns, pattern); });
