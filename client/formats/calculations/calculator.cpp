@@ -1,6 +1,7 @@
 #include "client/formats/calculations/calculator.h"
 
 #include <algorithm>
+#include <iterator>
 
 #include "client/formats/calculations/cellprogram.h"
 #include "client/formats/calculations/expressionxml.h"
@@ -185,13 +186,23 @@ QmdsValue Calculator::gridValue(const CellPlace& place) const {
 
 namespace {
 
-// Whether two positions differ only in members that stand beside each other.
-bool areNeighbours(const std::vector<Axis::Home>& a, const std::vector<Axis::Home>& b, const Axis& axis) {
-    if (a.size() != b.size() || a.empty() || a.front().block != b.front().block) return false;
-    for (std::size_t i = 0; i + 1 < a.size(); ++i)
-        if (a[i].node != b[i].node) return false;
-    const grid::MemberTree& tree = *axis.group(a.back()).tree;
-    return tree.parent(a.back().node) == tree.parent(b.back().node);
+// Positions are added up together when they have this in common: in Explorer reports all but members that stand beside
+// each other, and in any report the measure, as sales and costs have no sum.
+std::vector<std::uint64_t> seriesOf(const std::vector<Axis::Home>& leaves, const Axis& axis, const grid::Grid& report) {
+    const bool isExplorer = report.mode() == grid::Mode::Explorer, holdsMeasures = axis.holdsMeasures();
+    const auto isMeasure = [&](const Axis::Home& leaf) {
+        const cube::Category category = report.cube().category(holdsMeasures ? axis.category(leaf) : 0);
+        return category && category.isMeasure();
+    };
+    const auto running = std::find_if_not(leaves.rbegin(), leaves.rend(), isMeasure);
+    std::vector<std::uint64_t> series;
+    if (isExplorer && !leaves.empty()) series.push_back(static_cast<std::uint64_t>(leaves.front().block));
+    for (auto leaf = leaves.rbegin(); leaf != leaves.rend(); ++leaf)
+        if (isExplorer)
+            series.push_back(leaf == running ? axis.group(*leaf).tree->parent(leaf->node) : leaf->node);
+        else if (holdsMeasures && leaf != running && isMeasure(*leaf))
+            series.push_back(axis.category(*leaf));
+    return series;
 }
 
 }  // namespace
@@ -211,7 +222,6 @@ const Calculator::RunningTotal& Calculator::totalsAlong(const Calculation& calcu
                                                         const CellPlace& place, const ExpressionTree* except) {
     const AxisId id = crossing(calculation.axis);
     const Axis& axis = report_.axis(id);
-    const bool isExplorer = report_.mode() == grid::Mode::Explorer;
     std::vector<Axis::Home> here;
     axis.leavesAt(place.on(id), grid::List::Actual, here);
 
@@ -219,8 +229,7 @@ const Calculator::RunningTotal& Calculator::totalsAlong(const Calculation& calcu
                                    static_cast<std::uint64_t>(place.on(calculation.axis)),
                                    static_cast<std::uint64_t>(place.layer), reinterpret_cast<std::uintptr_t>(&value),
                                    reinterpret_cast<std::uintptr_t>(except)};
-    for (const Axis::Home& leaf : here)
-        if (isExplorer) key.push_back(&leaf == &here.back() ? axis.group(leaf).tree->parent(leaf.node) : leaf.node);
+    std::ranges::copy(seriesOf(here, axis, report_), std::back_inserter(key));
     const auto [known, isNew] = runningTotals_.try_emplace(std::move(key));
     if (!isNew) return known->second;  // or it needs itself, and finds nothing
     try {
@@ -235,9 +244,9 @@ Calculator::RunningTotal Calculator::addUp(const Calculation& calculation, const
                                            const CellPlace& place, const ExpressionTree* except) {
     const AxisId id = crossing(calculation.axis);
     const Axis& axis = report_.axis(id);
-    const bool isExplorer = report_.mode() == grid::Mode::Explorer;
-    std::vector<Axis::Home> here, there;
-    axis.leavesAt(place.on(id), grid::List::Actual, here);
+    std::vector<Axis::Home> leaves;
+    axis.leavesAt(place.on(id), grid::List::Actual, leaves);
+    const std::vector<std::uint64_t> series = seriesOf(leaves, axis, report_);
     // Those of the other axis have no common value with this one: each would need the other.
     const auto isRunningTotal = [&](const Calculation& each) {
         using Facts = grid::ExpressionFacts;
@@ -250,8 +259,8 @@ Calculator::RunningTotal Calculator::addUp(const Calculation& calculation, const
     CellPlace at = place;
     for (Position& position = at.on(id) = 0; position < axis.count(grid::List::Actual); ++position) {
         if (!axis.canHaveOrdinal(position)) continue;
-        axis.leavesAt(position, grid::List::Actual, there);
-        if (isExplorer && !areNeighbours(here, there, axis)) continue;
+        axis.leavesAt(position, grid::List::Actual, leaves);
+        if (seriesOf(leaves, axis, report_) != series) continue;
         CellTerms terms = termsAt(at);
         if (except != nullptr && stands(*except, terms, id)) continue;
         if (std::ranges::any_of(terms.calculations, isRunningTotal)) continue;

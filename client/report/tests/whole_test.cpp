@@ -265,6 +265,9 @@ TEST_F(WholeReportTest, ComesBackFromBothKindsOfFilesAfterAnyChanges) {
         const std::string shown = text(*report) + WholeReportTest::looks(*report);
         goThroughAllSteps(*report);
         ASSERT_EQ(text(*report) + WholeReportTest::looks(*report), shown) << "after undo and redo in round " << round;
+        ASSERT_EQ(text(*report->duplicate(grid.mode())), text(*report)) << "a duplicate in round " << round;
+        report->refreshFromCube();
+        ASSERT_EQ(text(*report) + WholeReportTest::looks(*report), shown) << "on the same cube in round " << round;
         for (const char* name : {"any.qmx", "any.qmr"}) {
             report->save(file(name));
             const auto again = open(file(name));

@@ -235,6 +235,11 @@ TEST_F(CalculatorTest, StaysRightWhenYearsAreHiddenAndNested) {
     // Sales 2025, Ever; Costs 2025, Ever
     EXPECT_EQ(number(total, 0), 66);
     EXPECT_EQ(number(total, 2), 33);
+
+    // Sales and Costs in 2025, the same for ever
+    edit([](grid::Editor& editor) { return editor.moveGroup({AxisId::Columns, 0, 0}, {AxisId::Columns, 0, 1}); });
+    EXPECT_EQ(number(total, 0), 66);
+    EXPECT_EQ(number(total, 1), 33);
 }
 
 // A file read by another report shows the same figures and is written again as it was.
