@@ -2,6 +2,7 @@
 
 #include <QPushButton>
 
+#include "builder/language/preferences.h"
 #include "builder/modelaccess/edit.h"
 #include "desktop/sheets/form.h"
 
@@ -17,6 +18,7 @@ std::string sourceName(const std::string& file, const ImportTable& table) {
 
 void importTables(const LwModel& model, const std::string& file, const std::string& path,
                   const std::vector<ImportTable>& tables) {
+    language::LwUiPreferences& preferences = language::GetMainPreferences();
     for (const ImportTable& table : tables) {
         const std::string name = sourceName(file, table);
         if (!table.chosen || model.sources().find(name)) continue;
@@ -25,6 +27,8 @@ void importTables(const LwModel& model, const std::string& file, const std::stri
         source->path = path;
         source->dataRange = table.owner + "_" + table.name;
         source->fieldSeparator = ",";
+        source->thousandsSeparator = preferences.GetWinThousandSep();
+        source->decimalPoint = preferences.GetWinDecimalPoint();
         source.update();
     }
 }

@@ -17,7 +17,6 @@
 #include "builder/windows/sheets/shared/texts.h"
 #include "builder/windows/sheets/sources/columnsheet.h"
 #include "builder/windows/sheets/sources/sourcepage.h"
-#include "builder/windows/sheets/sources/sourcesheet.h"
 #include "builder/windows/shell/builderwindow.h"
 #include "builder/windows/shell/objectsheet.h"
 #include "builder/windows/views/explorer/explorer.h"

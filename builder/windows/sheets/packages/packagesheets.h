@@ -2,6 +2,7 @@
 #pragma once
 
 #include "builder/windows/sheets/sources/columnsheet.h"
+#include "builder/windows/sheets/sources/sourcesheet.h"
 #include "desktop/lists/rowsource.h"
 #include "desktop/sheets/form.h"
 
@@ -16,7 +17,7 @@ namespace windows {
 class PackageKind : public EditedKind<LwDataSource> {
   public:
     std::string name(const LwObject&) const override;
-    const char* icon(const LwObject&) const override { return "data-source"; }
+    const char* icon(const LwObject& source) const override { return sourceIcon(source); }
     std::string nameLabel(const LwObject&) const override;
     std::vector<PageMaker> pages(const LwObject&) const override;
     std::span<const ObjectHandler> commands() const override;
@@ -25,7 +26,7 @@ class PackageKind : public EditedKind<LwDataSource> {
 class PackageQueryKind : public EditedKind<LwDataSource> {
   public:
     std::string name(const LwObject&) const override;
-    const char* icon(const LwObject&) const override { return "data-source"; }
+    const char* icon(const LwObject& source) const override { return sourceIcon(source); }
     std::string nameLabel(const LwObject&) const override;
     std::vector<PageMaker> pages(const LwObject&) const override;
     std::span<const ObjectHandler> commands() const override;

@@ -15,6 +15,13 @@
 
 namespace windows {
 
+const char* sourceIcon(const LwObject& source) {
+    const Edit<LwDataSource> settings(source.as<LwDataSource>());
+    const bool isRead = settings->status != SourceStatus::Neither;
+    if (settings->onServer) return isRead ? "data-source-server" : "data-source-server-off";
+    return isRead ? "data-source" : "data-source-off";
+}
+
 std::string DataSourceKind::name(const LwObject&) const {
     return textOf(MessageId::KindDataSource);
 }

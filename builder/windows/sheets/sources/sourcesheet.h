@@ -5,10 +5,13 @@
 
 namespace windows {
 
+// Tells whether a build reads it at all, and whether that happens on a server.
+const char* sourceIcon(const LwObject& source);
+
 class DataSourceKind : public EditedKind<LwDataSource> {
   public:
     std::string name(const LwObject&) const override;
-    const char* icon(const LwObject&) const override { return "data-source"; }
+    const char* icon(const LwObject& source) const override { return sourceIcon(source); }
     std::string nameLabel(const LwObject&) const override;
     std::span<const ObjectHandler> commands() const override;
     std::vector<PageMaker> pages(const LwObject&) const override;

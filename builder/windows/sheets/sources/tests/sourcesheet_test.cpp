@@ -87,6 +87,7 @@ TEST(SourceSheets, ChangeASourceAndTakeItBack) {
     EXPECT_TRUE(now->onServer);
     EXPECT_EQ(now->status, SourceStatus::PopulateOnly);
     EXPECT_EQ(now->decimalPoint, ',');
+    EXPECT_STREQ(builder.window.kind(sales).icon(sales), "data-source-server");
     test::choose(Undo);
     EXPECT_EQ(builder.text(), before);
 }
