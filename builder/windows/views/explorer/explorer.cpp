@@ -169,6 +169,11 @@ void PackageExplorer::showPanes() {
 
 // ---- Candidates
 
+static std::string scopeTip(const std::string& measure, bool isDefined, const std::string& level) {
+    return "The measure '" + measure +
+           (isDefined ? "' is defined for the level '" : "' is not defined for the level '") + level + "'";
+}
+
 void PackageExplorer::followFocus() {
     if (!browser_.isDesigning()) browser_.setFocus(package_->focus());
     showCandidates();
@@ -198,15 +203,18 @@ void PackageExplorer::showCandidates() {
     map_->setContents(candidates_.contents(browser_.dimensions(), isScope ? &all[selected] : nullptr,
                                            desktop::colour(number, palette()).rgb()));
     const LevelCandidate* level = candidates_.find(browser_.dimensions(), map_->selected()).level;
+    const bool showsMeasures = browser_.showsScope && !isScope && level;  // those that the level has
     std::vector<desktop::CheckItem> items;
     for (const MeasureCandidate& measure : all) {
+        const bool isDefined = showsMeasures && isInScope(measure, *level);
         const bool isFixed = measure.choice == Choice::Fixed;
         items.push_back(
             {.text = measure.settings.name,
              .tick = isFixed || measure.choice == Choice::Included ? desktop::Tick::All : desktop::Tick::None,
              .readOnly = isFixed,
              .italic = !isFixed,
-             .bold = browser_.showsScope && !isScope && level && isInScope(measure, *level)});
+             .bold = isDefined,
+             .tip = showsMeasures ? scopeTip(measure.settings.name, isDefined, level->settings.name) : std::string()});
     }
     const QSignalBlocker quiet(measures_);
     measures_->setItems(std::move(items));

@@ -218,6 +218,11 @@ TEST(PackageSheets, AddCalculatedItemsToQueries) {
     builder.document.createCubes();
     EXPECT_EQ(total(builder.file("parts.mdc"), "Revenue"), "35.75");
     EXPECT_EQ(total(builder.file("parts.mdc"), "Part"), "71.5");
+    model.measures().find("Part").remove();
+    item.remove();
+    builder.document.createCubes();
+    EXPECT_EQ(total(builder.file("parts.mdc"), "Revenue"), "35.75");
+    EXPECT_EQ(query.columns().count(), 2u);
 }
 
 }  // namespace
