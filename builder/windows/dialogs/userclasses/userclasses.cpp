@@ -2,6 +2,7 @@
 
 #include <QHBoxLayout>
 #include <QLabel>
+#include <QMimeData>
 #include <QPushButton>
 #include <QVBoxLayout>
 
@@ -23,6 +24,11 @@ namespace {
 
 using desktop::RowId;
 
+// What is dragged are the rows that are selected.
+class ClassDrag : public QMimeData {
+    QStringList formats() const override { return {"application/x-directory-classes"}; }
+};
+
 // Rows are named by their classes' numbers in the directory.
 class AllClasses : public desktop::RowSource {
   public:
@@ -37,6 +43,7 @@ class AllClasses : public desktop::RowSource {
         return {.text = choice_.find(idOf(row)).name, .icon = "system-users", .quiet = choice_.isChosen(idOf(row))};
     }
     std::optional<RowId> parent(RowId row) override { return choice_.parent(idOf(row)); }
+    std::unique_ptr<QMimeData> drag(std::span<const RowId>) override { return std::make_unique<ClassDrag>(); }
     static ClassChoice::Id idOf(RowId row) { return static_cast<ClassChoice::Id>(row); }
 
   protected:
@@ -56,6 +63,12 @@ class ChosenClasses : public AllClasses {
     desktop::Look look(RowId row, int) override {
         return {.text = choice_.find(idOf(row)).name, .icon = "system-users"};
     }
+    std::unique_ptr<QMimeData> drag(std::span<const RowId>) override { return nullptr; }
+    bool accepts(const QMimeData& data, const desktop::DropPlace& place) override {
+        return place.where == desktop::DropPlace::On && dynamic_cast<const ClassDrag*>(&data);
+    }
+    void drop(const QMimeData&, const desktop::DropPlace&) override { dropped(); }
+    std::function<void()> dropped;
 };
 
 class UserClassDialog : public desktop::Dialog {
@@ -81,6 +94,7 @@ class UserClassDialog : public desktop::Dialog {
         buttons->addStretch();
         chosenTree_ = addTree(*row, "", chosen_);
         chosenTree_->setObjectName("chosen classes");
+        chosen_.dropped = [this] { add(); };
         allTree_->setOpen(choice_.root(), true);
         chosenTree_->setOpen(choice_.root(), true);
         for (desktop::Tree* tree : {allTree_, chosenTree_})
@@ -114,6 +128,12 @@ class UserClassDialog : public desktop::Dialog {
         tree->setMinimumSize(QSize(Width, Height) * fontMetrics().height());
         label->setBuddy(tree);
         column->addWidget(tree, 1);
+        const char* caption = title.empty() ? "Colla&pse all" : "Co&llapse all";
+        auto* collapse = new QPushButton(caption, &body());
+        collapse->setObjectName(title.empty() ? "Collapse chosen" : "Collapse all");
+        collapse->setAutoDefault(false);
+        connect(collapse, &QPushButton::clicked, tree, &QTreeView::collapseAll);
+        column->addWidget(collapse, 0, Qt::AlignLeft);
         return tree;
     }
     QPushButton* addMover(QVBoxLayout& column, const char* caption, std::function<void()> pressed) {

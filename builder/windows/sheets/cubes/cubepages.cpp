@@ -7,9 +7,11 @@
 #include <QComboBox>
 #include <QLabel>
 #include <QLineEdit>
+#include <QMenu>
 #include <QPushButton>
 
 #include "builder/language/preferences.h"
+#include "builder/modelaccess/directoryclasses.h"
 #include "builder/modelaccess/plannedfile.h"
 #include "builder/modelaccess/sourcekinds.h"
 #include "builder/windows/sheets/shared/confirmpassword.h"
@@ -20,6 +22,7 @@
 #include "desktop/dialogs/edits.h"
 #include "desktop/dialogs/filetypes.h"
 #include "desktop/guard.h"
+#include "desktop/icons/icon.h"
 #include "desktop/text.h"
 
 namespace windows {
@@ -41,6 +44,7 @@ std::function<void()> CubePage::settles() {
 
 void CubeOutputPage::build() {
     CubePage::build();
+    offerNames();
     Form form(*this);
     addFile(form, "&Dimvault file name:", edit->file, [] { return true; });
     auto* planned = new desktop::CutLabel(desktop::CutLabel::Cut::Middle, this);
@@ -57,6 +61,27 @@ void CubeOutputPage::build() {
         setLabel(*file, textOf(can_.writesFolder ? MessageId::GroupDirectoryLabel : MessageId::DimvaultFileLabel));
         planned->setText(edit->onServer ? QString() : desktop::qt(plannedFile(edit.copy())));
     });
+}
+
+// Under these names the security directory says who may open a Dimvault.
+void CubeOutputPage::offerNames() {
+    auto* name = window()->findChild<QLineEdit*>(desktop::qt(desktop::nameOf(textOf(MessageId::DimvaultNameLabel))));
+    const std::vector<DirectoryCube> known = directoryCubes(model_);
+    if (!name || known.empty()) return;
+    auto* menu = new QMenu(this);
+    for (const DirectoryCube& cube : known) {
+        const QString text = desktop::qt(cube.name);
+        connect(menu->addAction(QString(text).replace('&', "&&")), &QAction::triggered, name, [name, text] {
+            name->setText(text);
+            emit name->textEdited(text);
+        });
+    }
+    QAction* open = name->addAction(desktop::icon("go-down"), QLineEdit::TrailingPosition);
+    open->setToolTip("Names in the security directory (Alt+Down)");
+    open->setShortcut(QKeySequence("Alt+Down"));
+    open->setShortcutContext(Qt::WidgetShortcut);
+    connect(open, &QAction::triggered, menu,
+            [name, menu] { menu->popup(name->mapToGlobal(name->rect().bottomLeft())); });
 }
 
 void CubeOutputPage::buildPassword(Form& form) {

@@ -27,6 +27,7 @@ class CubePage : public ObjectPage<LwCube> {
 class CubeOutputPage : public CubePage {
     void build() override;
     bool leave() override;
+    void offerNames();
     void buildPassword(desktop::Form& form);
     void addFile(desktop::Form& form, const char* label, std::string& file, std::function<bool()> usable);
     void buildDatabase(desktop::Form& form);

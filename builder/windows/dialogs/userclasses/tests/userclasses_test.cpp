@@ -24,8 +24,10 @@ TEST(UserClassBrowser, TakesClassesFromTheDirectory) {
             test::press("Include Wardhold user classes in the model");
             test::press("Use user class browser");
             test::onDialog([](QWidget& browser) {
-                test::find<Tree>("all classes").select(2);  // Managers
-                test::press("Add");
+                auto &all = test::find<Tree>("all classes"), &chosen = test::find<Tree>("chosen classes");
+                all.select(2);  // Managers
+                const QPoint begin = all.visualRect(all.currentIndex()).center();
+                test::drag(*all.viewport(), begin, *chosen.viewport(), chosen.viewport()->rect().center());
                 test::checkWindow(browser);
                 test::press("OK");
             });

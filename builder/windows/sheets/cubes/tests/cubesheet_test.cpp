@@ -4,9 +4,12 @@
 #include <random>
 
 #include <QLabel>
+#include <QMenu>
 
+#include "builder/modelaccess/directoryclasses.h"
 #include "builder/modelaccess/plannedfile.h"
 #include "builder/modelaccess/savepoint.h"
+#include "builder/modelaccess/tests/directory.h"
 #include "builder/windows/dialogs/cubestatus/cubestatus.h"
 #include "builder/windows/sheets/cubes/cubesheet.h"
 #include "builder/windows/sheets/cubes/partitionsize.h"
@@ -17,6 +20,26 @@ namespace windows {
 namespace {
 
 using namespace desktop;
+
+TEST(CubeSheet, OffersTheNamesOfTheSecurityDirectory) {
+    Builder builder;
+    modelaccess::makeDirectory();
+    ASSERT_TRUE(builder.openShop());
+    logOn(builder.model(), {.login = "ann", .userClass = "", .password = modelaccess::UserPassword});
+    Edit<LwModel> model(builder.model());
+    model->useDirectory = true;
+    model.update();
+    updateFromDirectory(builder.model());
+    builder.select(CubesView, builder.model().cubes()[0]);
+    test::onDialog([&](QWidget& sheet) {
+        test::checkWindow(sheet);
+        sheet.findChild<QMenu*>()->actions().front()->trigger();
+        EXPECT_EQ(utf8(test::find<QLabel>("planned file").text()), builder.file("Sales.mdc"));
+        test::press("OK");
+    });
+    test::choose(InsertItem);
+    EXPECT_TRUE(builder.model().cubes().find("Sales"));
+}
 
 // The keyboard alone leads from two sources to a measure of a column and a built Dimvault.
 TEST(CubeSheet, MakesADimvaultFromItsNameAlone) {
