@@ -26,6 +26,17 @@ void lookBeside(const std::string& file) {
         engine.dataOutputDirectory = folder;
 }
 
+// What killed programs left of this model, the latest first.
+std::vector<SuspendedModel> leftOf(const std::string& path, const modelaccess::LwApplication& application) {
+    // However the path is written: over "..", or through a link.
+    const std::filesystem::path file = std::filesystem::weakly_canonical(path);
+    std::vector<SuspendedModel> left = application.suspendedModels();
+    std::erase_if(left, [&](const SuspendedModel& model) {
+        return model.path.empty() || std::filesystem::weakly_canonical(model.path) != file;
+    });
+    return left;
+}
+
 }  // namespace
 
 // ---- Its life as a file
@@ -48,23 +59,20 @@ std::string Document::locate(const std::string& path) {
 }
 
 std::optional<SuspendedModel> Document::suspended(const std::string& path) const {
-    // However the path is written: over "..", or through a link.
-    const std::filesystem::path file = std::filesystem::weakly_canonical(path);
-    for (SuspendedModel& model : application_.suspendedModels())
-        if (!model.path.empty() && std::filesystem::weakly_canonical(model.path) == file) return std::move(model);
-    return {};
+    const std::vector<SuspendedModel> left = leftOf(path, application_);
+    return left.empty() ? std::optional<SuspendedModel>() : left.front();
 }
 
 void Document::open(const std::string& path, WorkCopy workCopy, const LogOn& logOn) {
     const std::string file = locate(path);
-    const std::optional<SuspendedModel> left =
-        workCopy == WorkCopy::Leave ? std::optional<SuspendedModel>() : suspended(file);
-    if (left && workCopy == WorkCopy::Resume) return resume(*left);
+    const std::vector<SuspendedModel> left =
+        workCopy == WorkCopy::Leave ? std::vector<SuspendedModel>() : leftOf(file, application_);
+    if (!left.empty() && workCopy == WorkCopy::Resume) return resume(left.front());
     lookBeside(file);
     hasSuspended_.reset();
     application_.openModel(file, logOn);
     resumed_ = false;
-    if (left) forget(*left);
+    for (const SuspendedModel& each : left) forget(each);
 }
 
 void Document::resume(const SuspendedModel& suspended) {

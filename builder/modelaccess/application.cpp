@@ -1,5 +1,9 @@
 #include "builder/modelaccess/application.h"
 
+#include <algorithm>
+#include <filesystem>
+#include <functional>
+
 #include "builder/engine/model/directory.h"
 #include "builder/engine/session/batchlog.h"
 #include "builder/engine/session/engine.h"
@@ -98,6 +102,11 @@ std::vector<SuspendedModel> LwApplication::suspendedModels() const {
     std::vector<SuspendedModel> found;
     for (std::string copy = engine::FindFirstSuspendedModel(); !copy.empty(); copy = engine::FindNextSuspendedModel())
         found.push_back({.workCopy = copy});
+    // The latest first. Reading may write: it takes back what a killed program hadn't finished.
+    std::ranges::sort(found, std::greater(), [](const SuspendedModel& model) {
+        std::error_code none;
+        return std::filesystem::last_write_time(model.workCopy, none);
+    });
     for (SuspendedModel& model : found) {
         model.path = engine::GetModelPathFromQYFile(model.workCopy);
         model.size = engine::GetDocumentStatus(model.workCopy).size;

@@ -110,26 +110,27 @@ TEST(Batch, RefusesAModelThatAnotherProgramHasOpen) {
     EXPECT_EQ(shop.run("-n shop.lmi"), 0) << shop.said;
 }
 
-// What a killed program left is taken up with -p and dropped with -i; else it stays.
+// Of what killed programs left, -p takes up the latest and -i drops all; else it stays.
 TEST(Batch, TreatsTheWorkCopyAsItIsTold) {
     struct Case {
         const char* arguments;
         const char* measure;
-        bool stays;
+        bool told, stays;
     };
-    for (const Case& each : std::initializer_list<Case>{{"-n -ox -s -p shop.mdl", "Turnover", false},
-                                                        {"-n -ox -s -i shop.mdl", "Revenue", false},
-                                                        {"-n -ox -s shop.mdl", "Revenue", true}}) {
+    for (const Case& each : std::initializer_list<Case>{{"-n -ox -s -p shop.mdl", "Turnover", false, true},
+                                                        {"-n -ox -s -i shop.mdl", "Revenue", false, false},
+                                                        {"-n -ox -s shop.mdl", "Revenue", true, true}}) {
         Shop shop;
-        killDuring([&](const auto& ready) {
-            modelaccess::LwHost host;
-            Document document(host);
-            editAndLeave(document, shop.file("shop.mdl"));
-            ready();
-            pause();
-        });
+        for (const char* name : {"Older", "Turnover"})
+            killDuring([&](const auto& ready) {
+                modelaccess::LwHost host;
+                Document document(host);
+                editAndLeave(document, shop.file("shop.mdl"), name);
+                ready();
+                pause();
+            });
         EXPECT_EQ(shop.run(each.arguments), 0) << shop.said;
-        EXPECT_EQ(shop.said.find("killed") != shop.said.npos, each.stays) << shop.said;
+        EXPECT_EQ(shop.said.find("killed") != shop.said.npos, each.told) << shop.said;
         const std::string saved = shop.read(shop.file("shop.mdl"));
         EXPECT_TRUE(saved.find(std::string(each.measure) + "\" IgnoreMissing") != saved.npos) << each.arguments;
         modelaccess::LwHost host;

@@ -35,9 +35,9 @@ inline void killDuring(const std::function<void(const std::function<void()>& rea
 }
 
 // A change of the shop's model that was marked, but not saved.
-inline void editAndLeave(Document& document, const std::string& path) {
+inline void editAndLeave(Document& document, const std::string& path, const char* newName = "Turnover") {
     document.open(path);
-    document.model().measures().find("Revenue").rename("Turnover");
+    document.model().measures().find("Revenue").rename(newName);
     document.model().checkpoint();
 }
 

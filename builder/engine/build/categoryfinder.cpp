@@ -182,7 +182,9 @@ CategoryFinder::Value CategoryFinder::read(const FedPath& path, const FedLevel& 
                          : calc::InvalidDate;
         value.catchAll = value.date == calc::EarlyDate || value.date >= calc::LateDate;
         value.isDate = true;
-        if ((value.unreadable = status == Status::Error))
+        // Also a month 15, of days and months that stand the other way round.
+        const bool isNoDate = status == Status::Ok && date != 0 && value.date == calc::InvalidDate;
+        if ((value.unreadable = status == Status::Error || isNoDate))
             findings_.odd.add(fed.source.column, MessageId::UnreadableDates, findings_.row, textIn(fed.source, place));
         value.text = std::to_string(value.catchAll ? value.date : path.calendar.period(function, value.date).code);
         return value;

@@ -100,6 +100,16 @@ TEST(Build, CountsDatesOutsideTheRangeOnEachDrillPath) {
     }
 }
 
+TEST(Build, TellsOfDatesThatCannotBe) {
+    const BuildModel build;
+    build.source("Sales", {"Date", "Revenue"}, "Date,Revenue\nyesterday,1\n2024-15-03,2\n,4\n2024-03-15,8\n");
+    makeDates("Dates", "Date", {DateFunction::Year, DateFunction::Month}, 20230101, 20241231);
+    makeMeasure("Revenue", "Revenue");
+    makeCube("Sales", build.cubePath());
+    ASSERT_EQ(ILActBuildCubes(), MessageId::None);
+    EXPECT_THAT(build.model.host.textOf(MessageId::InputConversionErrorsEnableLog), testing::HasSubstr("2 data input"));
+}
+
 // Columns are read by their place, so a file whose columns have moved since would give wrong figures.
 TEST(Build, ReadsACubesOwnFilesWhileTheyFit) {
     const BuildModel build;
