@@ -7,6 +7,7 @@
 #include "builder/engine/dimension/timedimension.h"
 #include "builder/engine/expr/calc/dates.h"
 #include "builder/engine/model/association.h"
+#include "builder/modelaccess/datesof.h"
 #include "builder/modelaccess/model.h"
 #include "builder/modelaccess/operation.h"
 #include "builder/modelaccess/ownedlists.h"
@@ -65,11 +66,11 @@ DateLevels levelsOf(const DateDimensionPlan& plan) {
     return levels;
 }
 
-Outcome makeDimension(const DateDimensionPlan& plan, Ref<Dimension>& made) {
+Outcome makeDimension(const DateDimensionPlan& plan, const Association& dates, Ref<Dimension>& made) {
     made = engine::DimensionCreate();
     if (!made) return engine::session().error;
     Outcome error = engine::DimensionListLink(made);
-    if (error == MessageId::None) error = setAssociations(made, {{.label = plan.column}});
+    if (error == MessageId::None) error = setAssociations(made, {dates});
     engine::DimensionSettings settings = engine::dimensionSettings(made);
     settings.name = plan.name;
     settings.time = true;
@@ -78,8 +79,8 @@ Outcome makeDimension(const DateDimensionPlan& plan, Ref<Dimension>& made) {
     return error == MessageId::None ? engine::DimensionOk(made, settings) : error;
 }
 
-Outcome create(const DateDimensionPlan& plan, Ref<Dimension>& made) {
-    if (const Outcome error = makeDimension(plan, made); error != MessageId::None) return error;
+Outcome create(const DateDimensionPlan& plan, const Association& dates, Ref<Dimension>& made) {
+    if (const Outcome error = makeDimension(plan, dates, made); error != MessageId::None) return error;
     engine::DimSetWeekDays(made, plan.workDays);
     const DateLevels levels = levelsOf(plan);
     const Ref<Category> path = engine::RootFirstDrill(engine::DimensionRoot(made));
@@ -96,9 +97,12 @@ Outcome create(const DateDimensionPlan& plan, Ref<Dimension>& made) {
 }  // namespace
 
 LwDimension createDateDimension(const LwModel& model, const DateDimensionPlan& plan) {
+    return createDateDimension(model, plan, {.label = plan.column});
+}
+LwDimension createDateDimension(const LwModel& model, const DateDimensionPlan& plan, const Association& dates) {
     Record::of(model);
     Ref<Dimension> made;
-    operate([&] { return create(plan, made); }, Touches::Categories);
+    operate([&] { return create(plan, dates, made); }, Touches::Categories);
     return handleOf<LwDimension>(made);
 }
 

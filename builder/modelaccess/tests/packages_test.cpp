@@ -1,5 +1,6 @@
 #include "builder/modelaccess/packages.h"
 #include "builder/modelaccess/association.h"
+#include "builder/modelaccess/datesof.h"
 #include "builder/modelaccess/packagebrowser.h"
 #include "builder/modelaccess/sourcerows.h"
 #include "builder/modelaccess/testhost/scriptedpackages.h"
@@ -46,6 +47,18 @@ TEST(Packages, OfferWhatLiesBesideAnAssociation) {
     for (const PackageEntry& item : associationItems(shop.model, {column, line})) items.push_back(item.name);
     EXPECT_THAT(items, ElementsAre("Line", "Color", "Product", "Year", "Month", "Revenue", "Pieces"));
     EXPECT_TRUE(associationItems(shop.model, {column}).empty());
+}
+
+TEST(Packages, HaveDatesForTimeDimensions) {
+    const Packaged shop;
+    const LwDimension made = createDateDimension(
+        shop.model, {.name = "Months"}, {.type = AssociationType::PackageItem, .label = "Month", .reference = "month"});
+    ASSERT_EQ(made.levels().count(), 3u);
+    for (const LwLevel& level : made.levels()) {
+        const Association dates = Edit<LwLevel>(level)->associations.at(0);
+        EXPECT_EQ(dates.type, AssociationType::PackageItem);
+        EXPECT_EQ(dates.reference, "month");
+    }
 }
 
 TEST(Packages, BecomeDimensionsAndMeasures) {

@@ -1,5 +1,6 @@
 #include "builder/windows/dialogs/datewizard/datewizard.h"
 
+#include "builder/modelaccess/datesof.h"
 #include "builder/modelaccess/savepoint.h"
 #include "builder/windows/dialogs/datewizard/datepages.h"
 #include "builder/windows/kinds.h"
@@ -69,7 +70,9 @@ bool DateWizardDialog::commit() {
     Savepoint whole(model);
     whole.beginStep();
     choices.plan.column = choices.source.label;
-    const LwDimension made = createDateDimension(model, choices.plan);
+    const LwDimension made = createDateDimension(
+        model, choices.plan,
+        {.type = choices.source.type, .label = choices.source.label, .reference = choices.source.reference});
     if (choices.generate) generateDates(made, choices.from, choices.to);
     whole.keep();
     if (ModelView* view = window_.activeView()) view->reveal(made);

@@ -1,6 +1,6 @@
 #include "builder/windows/sheets/dimensions/dimensionsheet.h"
 
-#include "builder/modelaccess/calendar.h"
+#include "builder/modelaccess/datesof.h"
 #include "builder/windows/dialogs/datewizard/datewizard.h"
 #include "builder/windows/kinds.h"
 #include "builder/windows/sheets/dimensions/dimensionpages.h"
@@ -31,11 +31,14 @@ bool canCalculate(EditedObject& edited) {
 void DimensionCopy::update() {
     if (edit.object() || !edit->time || !levels.standard || levels.source.label.empty()) return PlaceCopy::update();
     const DimensionSettings chosen = *edit;
-    const LwDimension made = createDateDimension(LwModel(edit.place()), {.name = chosen.name,
-                                                                         .column = levels.source.label,
-                                                                         .earliestDate = chosen.calendar.earliestDate,
-                                                                         .latestDate = chosen.calendar.latestDate,
-                                                                         .workDays = chosen.calendar.workDays});
+    const SourceElement& dates = levels.source;
+    const LwDimension made =
+        createDateDimension(LwModel(edit.place()),
+                            {.name = chosen.name,
+                             .earliestDate = chosen.calendar.earliestDate,
+                             .latestDate = chosen.calendar.latestDate,
+                             .workDays = chosen.calendar.workDays},
+                            {.type = dates.type, .label = dates.label, .reference = dates.reference});
     Edit<LwDimension> rest(made);
     rest->description = chosen.description;
     rest->associations = chosen.associations;

@@ -5,8 +5,12 @@
 #include <QLayout>
 #include <QLineEdit>
 #include <QListWidget>
+#include <QPushButton>
 
+#include "builder/document/objectlists.h"
 #include "builder/modelaccess/association.h"
+#include "builder/windows/sheets/packages/itempicker.h"
+#include "desktop/guard.h"
 #include "desktop/sheets/form.h"
 #include "desktop/text.h"
 
@@ -40,6 +44,14 @@ DateSource::DateSource(const LwModel& model, SourceElement element, QWidget* par
     columns_->setObjectName("columns");
     form.fill(columns_);
     name_ = form.edit("Source colu&mn:");
+    if (element.type == AssociationType::PackageItem) item_ = element;
+    if (const LwDataSource package = document::packageSource(model))
+        connect(form.button("C&hoose..."), &QPushButton::clicked, this, desktop::guard([this, package] {
+                    const auto chosen = choosePackageItem(package, *this);
+                    if (!chosen) return;
+                    item_ = {AssociationType::PackageItem, chosen->qualifiedName, chosen->reference};
+                    name_->setText(desktop::qt(item_.label));
+                }));
     const Candidates found = candidates(model);
     for (const std::string& name : found.names) columns_->addItem(desktop::qt(name));
     name_->setText(desktop::qt(element.label.empty() && found.areDates ? found.names.front() : element.label));
@@ -58,7 +70,8 @@ DateSource::DateSource(const LwModel& model, SourceElement element, QWidget* par
 }
 
 SourceElement DateSource::element() const {
-    return {.label = desktop::utf8(name_->text())};
+    const std::string name = desktop::utf8(name_->text());
+    return !name.empty() && name == item_.label ? item_ : SourceElement{.label = name};
 }
 
 }  // namespace windows

@@ -1,4 +1,4 @@
-// The column that holds the dates of a dimension: chosen from a list, or typed.
+// What holds the dates of a dimension: a column, chosen from a list or typed, or an item of the metadata package.
 #pragma once
 
 #include "builder/windows/sheets/shared/elementfield.h"
@@ -22,6 +22,7 @@ class DateSource : public QWidget {
   private:
     QListWidget* columns_;
     QLineEdit* name_;
+    SourceElement item_;  // of the package, while its name stands in the field
 };
 
 }  // namespace windows
