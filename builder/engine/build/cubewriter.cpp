@@ -122,7 +122,9 @@ Outcome dataServerFailure(QmdsConnection cube, const std::string& path) {
     constexpr std::uint16_t Longest = 257;
     char text[Longest] = "";
     if (qmdsExplain(cube, text, Longest) == qmds::StatusNothingToExplain) return fail(MessageId::DataServerFailed);
-    return fail(MessageId::OneInAnother, std::string(text), path);
+    std::string reason = text;
+    if (reason.ends_with('.')) reason.pop_back();  // the sentence goes on
+    return fail(MessageId::OneInAnother, reason, path);
 }
 
 // The builder sees all that its cubes hold, whatever user classes they have. Whoever is logged on to the security

@@ -178,7 +178,7 @@ TEST(DamagedRecords, NeverCrashOrHang) {
     unsigned opened = 0;
     for (unsigned round = 0; round < 300; ++round) {
         SCOPED_TRACE(round);
-        std::mt19937 random(round);
+        std::mt19937 random(round + 300u * GTEST_FLAG_GET(random_seed));  // others: --gtest_random_seed=<number>
         std::filesystem::remove(*damaged);  // a file that is written over waits for the disk
         std::filesystem::copy_file(*sound, *damaged);
         {
