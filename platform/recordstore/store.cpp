@@ -329,16 +329,22 @@ bool StoreData::changesSince(std::uint32_t serial, const std::function<bool(cons
 
 // The way back to the commit before stays until the next one, as this one may be forgotten.
 void StoreData::markCommitted() {
+    constexpr std::size_t MostKept = 1 << 20;  // changes; those of a large build would hold memory for nothing
+    bool leadsBack = toCommit_.empty();
     if (levels_.empty()) {
         log_.erase(log_.begin(), log_.begin() + static_cast<std::ptrdiff_t>(committedAt_));
         committedAt_ = 0;
         earlier_.clear();
         releaseDeadPages();
+        if (log_.size() > MostKept) {
+            log_.clear();
+            leadsBack = false;
+        }
     }
-    if (toCommit_.empty())
+    if (leadsBack)
         earlier_.push_back({committedAt_, commitSerial_});
     else
-        earlier_.clear();  // the log no longer leads there
+        earlier_.clear();
     toCommit_.clear();
     for (Number index : changedPages) {
         pages[index].changed = false;
