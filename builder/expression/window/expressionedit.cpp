@@ -34,6 +34,22 @@ bool wouldJoin(char before, char behind) {
     return !isSign(before) && !isSign(behind);
 }
 
+// Names and texts keep blanks at which no line breaks, which Qt's own toPlainText() turns into usual ones.
+std::string textOf(const QTextDocument& document) {
+    QString text = document.toRawText();
+    QChar quote;  // that is open
+    for (QChar& sign : text) {
+        if (sign == QChar::ParagraphSeparator || sign == QChar::LineSeparator) sign = u'\n';
+        if (sign == quote)
+            quote = QChar();
+        else if (quote.isNull() && (sign == u'"' || sign == u'\''))
+            quote = sign;
+        else if (quote.isNull() && sign == QChar::Nbsp)
+            sign = u' ';
+    }
+    return desktop::utf8(text);
+}
+
 }  // namespace
 
 OfferDrag::OfferDrag(Offer offered) : offer(std::move(offered)) {
@@ -62,7 +78,7 @@ void ExpressionEdit::readAgain() {
 void ExpressionEdit::follow() {
     const bool isRead = revision_ == document()->revision();
     if (!isRead) {
-        text_ = desktop::utf8(toPlainText());
+        text_ = textOf(*document());
         words_ = language_.read(text_);
         revision_ = document()->revision();
     }

@@ -117,7 +117,7 @@ TEST_F(Window, OpensAsItWasLeftUnderTheSameName) {
 
 // From the empty window to OK with keys alone, over names that need quotes and other scripts.
 TEST_F(Window, WritesAnyNameWithTheKeyboardAlone) {
-    const std::vector<std::string> names{"Net revenue", "12\" pipes", "Größe 5", "売上", "Прибыль"};
+    const std::vector<std::string> names{"Net revenue", "12\" pipes", "Größe 5", "売上", "Прибыль", "Prix\u00a0net"};
     std::string wanted;
     for (const std::string& name : names) {
         Edit<LwMeasure> fresh = model.model.newMeasure();
