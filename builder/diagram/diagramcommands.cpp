@@ -149,8 +149,8 @@ void setDefault(DiagramEditor& editor) {
 // A new drill path meets the others at the selected level. A selected path is the one that it goes before.
 bool canAddDrillDown(const Chosen& chosen, const DiagramEditor& editor) {
     const LwCategory path = chosen.categories.empty() ? LwCategory() : chosen.categories.front();
-    return !chosen.userView && editor.base().categoryKind() == CategoryKind::Root && chosen.levels.size() == 1 &&
-           chosen.categories.size() <= 1 && (!path || path.categoryKind() == CategoryKind::Drill);
+    return !chosen.userView && chosen.levels.size() == 1 && chosen.categories.size() <= 1 &&
+           (!path || path.categoryKind() == CategoryKind::Drill) && editor.base().categoryKind() == CategoryKind::Root;
 }
 void makeDrillDown(DiagramEditor& editor) {
     const Chosen chosen = editor.chosen();

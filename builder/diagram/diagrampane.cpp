@@ -138,7 +138,7 @@ void DiagramPane::firstPlace() {
 void DiagramPane::refresh() {
     if (layout_ && !diagram_.exists()) openDiagram();
     if (!base_.exists()) layout_.reset();
-    if (layout_) keepSelection();
+    layout_ ? keepSelection() : select({});
     layOut();
 }
 

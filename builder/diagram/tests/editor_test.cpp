@@ -194,6 +194,22 @@ TEST_F(EditorTest, CommandsChangeWhatIsSelected) {
     EXPECT_TRUE(category("Dome"));
 }
 
+TEST_F(EditorTest, CommandsRestWhereNothingIsShown) {
+    const auto expectRest = [](const DiagramEditor& shown) {
+        for (const desktop::Handler& handler : shown.handlers())
+            if (handler.state) {
+                EXPECT_FALSE(handler.state().enabled) << handler.id;
+            }
+    };
+    expectRest(DiagramEditor(host));
+    const LwDimension staff = model.model.dimensions().find("Staff");
+    editor.open(staff.root());
+    ASSERT_TRUE(editor.reveal(staff.findCategory("Works")));
+    staff.remove();
+    editor.refresh();
+    expectRest(editor);
+}
+
 TEST_F(EditorTest, CommandsChangeTheDimension) {
     const LwDimension staff = model.model.dimensions().find("Staff");
     const LwCategory works = staff.findCategory("Works"), bags = category("Bags");

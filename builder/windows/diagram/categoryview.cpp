@@ -109,8 +109,8 @@ CategoryView::CategoryView(Document& document)
     handlers_.assign(editor_->handlers().begin(), editor_->handlers().end());
     handlers_.push_back({GenerateDateCategories, [this] { generateDatesOf(editor_->base().dimension(), builder()); },
                          [this] {
-                             const LwCategory base = editor_->base();
-                             return desktop::CommandState(base && base.dimension().kind() == ObjectType::DateDimension);
+                             return desktop::CommandState(editor_->isOpen() && editor_->base().dimension().kind() ==
+                                                                                   ObjectType::DateDimension);
                          }});
 
     using desktop::guard;

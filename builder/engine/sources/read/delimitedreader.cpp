@@ -4,9 +4,9 @@
 #include <utility>
 #if defined(__SSE2__)
 #include <emmintrin.h>
+#endif
 
 #include "platform/try.h"
-#endif
 
 namespace engine {
 namespace {
