@@ -101,8 +101,9 @@ std::vector<QmdsId> Cube::decodeContext(const std::string& context) const {
 void Cube::extract(std::span<const QmdsId> categories, const std::string& path) const {
     std::error_code error;
     if (std::filesystem::equivalent(path, source().path(), error))
-        throw CubeError(Cause::ServerFailed, 0,
-                        "A part of " + path + " can't take its place: all the rest would be lost. Choose another name.");
+        throw CubeError(
+            Cause::ServerFailed, 0,
+            "A part of " + path + " can't take its place: all the rest would be lost. Choose another name.");
     cube::extract(*state_->opened.connection, categories, path, source().format());
 }
 

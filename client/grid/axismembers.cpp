@@ -252,7 +252,6 @@ HideReasons Axis::hiddenFor(MemberId member) const {
     return reasons | everywhere;
 }
 
-// Reporter groups may mix them.
 bool Axis::hasHidden() const {
     if (std::exchange(hasHiddenOf_, version_) == version_) return hasHidden_;
     const auto isHidden = [this](MemberId member) { return member != 0 && own(member).hidden; };
@@ -266,6 +265,7 @@ bool Axis::hasHidden() const {
     return hasHidden_;
 }
 
+// Reporter groups may mix them.
 const std::set<QmdsId>& Axis::dimensions() const {
     if (dimensionsOf_ == version_) return dimensions_;
     dimensions_.clear();

@@ -1,6 +1,7 @@
 #include "client/report/explanations.h"
 
 #include "client/cube/cube.h"
+#include "client/formats/calculations/calculator.h"
 #include "client/formats/celllooks.h"
 #include "client/grid/grid.h"
 #include "client/queries/queries.h"
@@ -38,28 +39,36 @@ std::string gathered(const grid::Axis& axis, const cube::Cube& cube) {
     return list;
 }
 
-// Puts the dimension line back as it was.
+// Puts the dimension line back as it was. Running totals that were worked out are those of one measure, and go with it.
 class KeptLine {
   public:
-    explicit KeptLine(cube::DimensionLine& line) : line_(line), before_(line) {}
-    ~KeptLine() { line_ = std::move(before_); }
+    explicit KeptLine(const Report& report) : report_(report), before_(report.cube().line()) {}
+    ~KeptLine() {
+        report_.cube().line() = std::move(before_);
+        report_.calculations().forget();
+    }
     KeptLine(const KeptLine&) = delete;
     KeptLine& operator=(const KeptLine&) = delete;
 
+    void activateMeasure(std::size_t place) {
+        report_.cube().line().activateMeasure(place);
+        report_.calculations().forget();
+    }
+
   private:
-    cube::DimensionLine& line_;
+    const Report& report_;
     cube::DimensionLine before_;
 };
 
 // For the report's measure, then for the others that the dimension line shows beside it.
 std::string explained(const Report& report, Position row, Position column, Position layer) {
-    cube::DimensionLine& line = report.cube().line();
-    const KeptLine kept(line);
+    const cube::DimensionLine& line = report.cube().line();
+    KeptLine kept(report);
     const cube::Category measure = line.measure();
     std::string told = report.grid().cells().explain(row, column, layer);
     for (std::size_t place = line.firstMeasurePlace(); place < line.size(); ++place) {
         if (line.shown(place) == measure) continue;
-        line.activateMeasure(place);
+        kept.activateMeasure(place);
         told += '\n' + report.grid().cells().explain(row, column, layer);
     }
     return told;

@@ -2,6 +2,7 @@
 #include "client/report/currencychoices.h"
 #include "client/report/explanations.h"
 #include "client/report/tests/reportfixture.h"
+#include "dataserver/api/tests/salescube.h"
 
 namespace report {
 namespace {
@@ -128,6 +129,21 @@ TEST_F(ChoicesTest, ExplainsWhatIsCurrent) {
     EXPECT_EQ(explainCurrent(*report)->title, "Category name:\tTea for %2");
     EXPECT_EQ(explainCurrent(*report)->text, "Original Name:\tTea\n\nDrill-down path:\t/All/Tea\n\n");
     EXPECT_FALSE(explainCell(*report, 0, 99));
+}
+
+TEST_F(ChoicesTest, ExplainsRunningTotalsOfEachMeasure) {
+    salescube::build(server.client(), file("sales.mdc"));
+    const auto report = open(file("sales.mdc"));
+    grid::Grid& grid = report->grid();
+    ASSERT_TRUE(change(*report, grid::UndoText::AddCategory, [&](grid::Editor& edit) {
+        return edit.addCalculated({AxisId::Rows, 0, 0},
+                                  {.operation = grid::CalculationRequest::Operation::Accumulate,
+                                   .members = {{AxisId::Rows, grid.axis(AxisId::Rows).at(0, 0)}}});
+    }));
+    report->cube().line().setMeasurePlaces(2);
+    const std::string told = explainCell(*report, 1, 1)->text;
+    EXPECT_THAT(told, HasSubstr("Value:\t66"));
+    EXPECT_THAT(told, HasSubstr("Value:\t33"));
 }
 
 }  // namespace

@@ -35,7 +35,8 @@ std::deque<desktop::LaunchItem> launchItemsOf(std::span<const std::uint8_t> menu
         skipKey(file);
         if (kind == Group) left.push_back(file.get<std::uint16_t>());
         const std::string caption = name.substr(0, name.find('\t'));
-        if (!command.empty() && !caption.empty()) items.push_back({.caption = caption, .program = command, .arguments = {}});
+        if (!command.empty() && !caption.empty())
+            items.push_back({.caption = caption, .program = command, .arguments = {}});
     }
     return items;
 }

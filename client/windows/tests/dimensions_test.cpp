@@ -346,8 +346,7 @@ TEST_F(DimensionsTest, CarriesCategoriesOverTheReportByKeys) {
 // Open a cube, put years on the rows and products on the columns, filter: with the keyboard alone.
 TEST_F(DimensionsTest, CanBeUsedWithoutAPointer) {
     test::key("F8");
-    test::key("Down");
-    test::key("Down");
+    test::type("aa");  // the second of those that begin so
     test::key("Ctrl+Shift+R");
     EXPECT_EQ(grid().axis(grid::AxisId::Rows).fullLabel(0), "2024");
     EXPECT_EQ(grid().axis(grid::AxisId::Columns).fullLabel(0), "Drinks");

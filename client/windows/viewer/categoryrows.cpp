@@ -108,10 +108,9 @@ std::size_t CategoryRows::findText(std::span<const RowId> rows, std::string_view
     std::ranges::transform(rows, ids.begin(), categoryOf);
     const cube::TextBlock names = scene_.report.cube().read(ids, {.texts = {cube::Text::LongName}}).texts.front();
     for (std::size_t place = 0; place < rows.size(); ++place) {
-        const std::string_view name = names[place];
-        if (name.empty() ? look(rows[place], 0).text.starts_with(begin)
-                         : platform::equalIgnoringCase(name.substr(0, begin.size()), begin))
-            return place;
+        const std::string other = names[place].empty() ? look(rows[place], 0).text : std::string();
+        const std::string_view name = other.empty() ? names[place] : other;
+        if (platform::equalIgnoringCase(name.substr(0, begin.size()), begin)) return place;
     }
     return rows.size();
 }
