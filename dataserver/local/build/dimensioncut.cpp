@@ -38,6 +38,24 @@ Result<DimensionCut> DimensionCut::make(CubeConnection& cube, const DimensionRec
     return made;
 }
 
+Result<> DimensionCut::leaveOutThoseBelow(CubeConnection& cube) {
+    const std::unordered_set<std::uint32_t> cut(cuts_[steps_].begin(), cuts_[steps_].end());
+    for (std::size_t steps = 1; steps < steps_; ++steps)
+        for (const std::uint32_t id : cuts_[steps]) {
+            if (cut.contains(id)) continue;
+            std::vector<std::uint32_t> above{id};
+            for (std::size_t next = 0; next < above.size() && !leftOut_.contains(id); ++next) {
+                const auto record = TRY(cube.categories.get(above[next]));
+                const auto parents = TRY(cube.links.parents(record, Link::Main));
+                for (const std::uint32_t parent : parents) {
+                    if (cut.contains(parent)) leaveOut(id);
+                    if (std::ranges::find(above, parent) == above.end()) above.push_back(parent);
+                }
+            }
+        }
+    return {};
+}
+
 OwnerCategories DimensionCut::owners() const {
     OwnerCategories owners{cuts_[steps_], 0, true};
     std::unordered_set<std::uint32_t> seen(owners.ids.begin(), owners.ids.end()), leftOut = leftOut_;
@@ -48,7 +66,7 @@ OwnerCategories DimensionCut::owners() const {
         for (const std::uint32_t id : cuts_[steps]) {
             if (!seen.insert(id).second) continue;
             const auto isLeftOut = [&](std::uint32_t child) { return leftOut.contains(child); };
-            if (steps > 0 && std::ranges::any_of(children_.at(id), isLeftOut))
+            if (steps > 0 && (isLeftOut(id) || std::ranges::any_of(children_.at(id), isLeftOut)))
                 leftOut.insert(id);
             else
                 owners.ids.push_back(id);

@@ -31,6 +31,8 @@ class DimensionCut {
     // Some of its rows belong to another category of the cut as well, as in a second drill path. It isn't told apart
     // any more, and neither is what lies above it; the root always is.
     void leaveOut(std::uint32_t id) { leftOut_.insert(id); }
+    // So are categories above the cut that hang below one of it as well: their own rows are also that one's.
+    Result<> leaveOutThoseBelow(CubeConnection& cube);
 
     // The categories of the cut, then those above, which may have rows of their own. The root takes all that are left.
     OwnerCategories owners() const;

@@ -13,6 +13,7 @@
 #include "dataserver/local/engine/placepass.h"
 #include "dataserver/local/engine/placesums.h"
 #include "dataserver/local/engine/uppertotals.h"
+#include "dataserver/local/records/sharedrows.h"
 
 namespace local {
 namespace {
@@ -73,6 +74,7 @@ class UpperPass {
         const std::size_t most = std::min({MostCells, MostTotals / cells_.columns.size(), rows / RowsOfCell});
         for (const DimensionEntry& dimension : cube_.dimensions) {
             if ((dimension.flags & qmds::FlagMeasure) || dimension.root == 0) continue;
+            if (TRY(sharesRows(cube_, dimension))) continue;
             auto cut = TRY(DimensionCut::make(cube_, dimension, std::min(most, MostOfCut)));
             cuts_.push_back(std::move(cut));
         }
@@ -87,6 +89,7 @@ class UpperPass {
             next->goLower();
         }
         std::erase_if(cuts_, [](const DimensionCut& cut) { return cut.steps() == 0; });
+        for (DimensionCut& cut : cuts_) TRY(cut.leaveOutThoseBelow(cube_));
         // Cells are found quickest by the last one.
         std::ranges::stable_sort(cuts_, {}, [](const DimensionCut& cut) { return cut.size(cut.steps()); });
         return {};

@@ -6,6 +6,7 @@
 #include "dataserver/local/build/updates/measures.h"
 #include "dataserver/local/build/updates/objects.h"
 #include "dataserver/local/operation.h"
+#include "dataserver/local/records/sharedrows.h"
 
 #define QMDS_DRIVER_PREFIX qmdsmv
 #include "dataserver/api/driverexports.h"
@@ -114,6 +115,7 @@ QmdsStatus qmdsmvDeleteCategory(void* driver, QmdsConnection connection, QmdsId 
         // Its rows are summed up in partitions above, which couldn't be told apart from them any more.
         if (isPartitionHead(cube, id)) return fail(Error::PartitionCategoryMissing, Location::Category, id);
         TRY(endInsertion(cube));
+        if (TRY(hasRows(cube, id))) TRY(noteSharedRows(cube, id));
         TRY(passRowsOn(cube, id));
         treeChanged(cube, category.dimension);
         if (isRoot) dimension->root = dimension->effectiveRoot = 0;

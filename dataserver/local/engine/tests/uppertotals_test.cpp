@@ -151,6 +151,25 @@ TEST(UpperTotals, AreWhatTheRowsAddUpTo) {
     EXPECT_GT(known[1], 10u);
 }
 
+// 101 has rows of its own and hangs below the root, and also below 103, whose many children are too many to keep.
+TEST(UpperTotals, KnowACategoryThatHangsAtTwoHeights) {
+    const NewPath path;
+    CubeBuild build(*path);
+    build.dimension(CubeBuild::Measures, CubeBuild::AllMeasures, qmds::FlagMeasure);
+    build.dimension(1, 100);
+    for (const auto& [id, parent] : {std::pair{101u, 100u}, {102, 100}, {103, 102}, {104, 101}})
+        build.category(id, 1, parent);
+    build.done(qmdsmvInsertDrill(build.driver(), build.connection(), 103, 101, 0));
+    for (QmdsId id = 110; id < 160; ++id) build.category(id, 1, 103);
+    build.measure(Sum, RollupKind::Sum);
+    for (QmdsId i = 0; i < 3000; ++i) build.row({i % 2 ? 101 : 110 + i % 50}, {QmdsValue::int32(1)});
+    build.commit();
+    build.close();
+    ReadCube cube(*path);
+    for (const auto& [id, rows] : {std::pair{100u, 3000}, {101, 1500}, {102, 3000}, {103, 3000}})
+        EXPECT_EQ(qmds::unpack(*cellsOf(*cube).value(std::vector<QmdsId>{id, Sum})).toDouble(), rows) << id;
+}
+
 TEST(UpperTotals, AreRefusedWhenTheyAreUnsound) {
     const UpperCells cells{
         {{7, {{}, {71, 70}, {72, 70}}}}, {1, 2}, {{1101, Fold::Sum, {Total{.sum = 5, .rows = 1}, {}}}}};

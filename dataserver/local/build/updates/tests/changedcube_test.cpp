@@ -6,6 +6,7 @@
 #include <set>
 
 #include "dataserver/local/check/tests/soundcube.h"
+#include "dataserver/local/engine/listedcells.h"
 
 namespace local::testing {
 namespace {
@@ -157,6 +158,39 @@ TEST(ChangedCube, HasTheTotalsOfItsPresentTree) {
     NewPath path;
     ChangedCube cube(1, *path);
     changeAndCompare(cube);
+}
+
+// As a month is that belongs to a quarter and to a fiscal one: crosstabs and kept totals must find its rows at both.
+TEST(ChangedCube, LeavesTheRowsOfARemovedCategoryToAllItsParents) {
+    const NewPath path;
+    CubeBuild build(*path);
+    build.dimension(CubeBuild::Measures, CubeBuild::AllMeasures, qmds::FlagMeasure);
+    build.dimension(Products, AllProducts);
+    build.dimension(Places, AllPlaces);
+    std::vector<QmdsId> places;
+    for (QmdsId place = 201; place <= 210; ++place) build.category(places.emplace_back(place), Places, AllPlaces);
+    for (const auto& [id, parent] :
+         {std::pair{110u, AllProducts}, {120, AllProducts}, {111, 110}, {112, 110}, {121, 120}})
+        build.category(id, Products, parent);
+    build.done(qmdsmvInsertDrill(build.driver(), build.connection(), 120, 111, 0));
+    build.measure(Sales, qmds::RollupKind::Sum);
+    for (const QmdsId place : places)
+        for (int i = 0; i < 200; ++i)
+            for (const auto& [id, sales] : {std::pair{111u, 1}, {112, 10}, {121, 100}})
+                build.row({id, place}, {QmdsValue::int32(sales)});
+    build.commit();
+    build.done(qmdsmvDeleteCategory(build.driver(), build.connection(), 111));
+    build.commit();
+    build.close();
+
+    ReadCube cube(*path);
+    const std::vector<std::pair<QmdsId, int>> expected{{AllProducts, 22200}, {110, 2200}, {120, 20200}};
+    std::vector<QmdsValue> values(expected.size() * places.size());
+    ASSERT_DONE(ListedCells(*cube).compute({{AllProducts, 110, 120}, places, {Sales}}, values));
+    for (std::size_t i = 0; i < values.size(); ++i)
+        EXPECT_EQ(qmds::unpack(values[i]).toDouble(), expected[i / places.size()].second) << i;
+    for (const auto& [id, sales] : expected)
+        EXPECT_EQ(qmds::unpack(*cellsOf(*cube).value(std::vector{id, Sales})).toDouble(), 10 * sales) << id;
 }
 
 TEST(ChangedCube, MayLiveInMemory) {
