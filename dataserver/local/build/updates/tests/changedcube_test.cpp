@@ -7,6 +7,7 @@
 
 #include "dataserver/local/check/tests/soundcube.h"
 #include "dataserver/local/engine/listedcells.h"
+#include "dataserver/local/subcube/tests/subcubes.h"
 
 namespace local::testing {
 namespace {
@@ -191,6 +192,8 @@ TEST(ChangedCube, LeavesTheRowsOfARemovedCategoryToAllItsParents) {
         EXPECT_EQ(qmds::unpack(values[i]).toDouble(), expected[i / places.size()].second) << i;
     for (const auto& [id, sales] : expected)
         EXPECT_EQ(qmds::unpack(*cellsOf(*cube).value(std::vector{id, Sales})).toDouble(), 10 * sales) << id;
+    const NewPath part;
+    EXPECT_NE(extract(*cube, {201}, *part), 0) << "its rows would be missing at a quarter";
 }
 
 TEST(ChangedCube, MayLiveInMemory) {
