@@ -95,7 +95,7 @@ class UpperPass {
         return {};
     }
 
-    // As many dimensions as numbers of 32 bits can tell apart.
+    // As many dimensions as numbers of 32 bits can tell apart, their owners by 16 bits each.
     void numberCells() {
         cells_.dimensions.clear();
         owners_.clear();
@@ -103,7 +103,7 @@ class UpperPass {
         for (const DimensionCut& cut : cuts_) {
             OwnerCategories owners = cut.owners();
             numbers *= owners.ids.size() + 1;
-            if (numbers > UINT32_MAX) break;
+            if (numbers > UINT32_MAX || owners.ids.size() > UINT16_MAX) break;
             cells_.dimensions.push_back({cut.dimension(), cut.above()});
             owners_.push_back(std::move(owners));
         }
