@@ -102,6 +102,8 @@ void DateEdit::focusInEvent(QFocusEvent* event) {
 void DateEdit::keyPressEvent(QKeyEvent* event) {
     if (typeDigit(*event)) return;
     typing_ = -1;
+    for (const int step : {Qt::Key_Up, Qt::Key_Down, Qt::Key_PageUp, Qt::Key_PageDown})
+        if (event->key() == step) refused_.clear();  // they lead to a date that exists
     if (event->key() != Qt::Key_Down || !(event->modifiers() & Qt::AltModifier)) return QDateEdit::keyPressEvent(event);
     const QPoint arrow(width() - 10, height() / 2);
     QMouseEvent press(QEvent::MouseButtonPress, arrow, mapToGlobal(arrow), Qt::LeftButton, Qt::LeftButton, {});

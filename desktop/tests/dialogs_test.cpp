@@ -138,6 +138,9 @@ TEST(Dates, ThatDontExistAreRefusedWhenTyped) {
     const auto refusal = bind.take();
     ASSERT_TRUE(refusal);
     EXPECT_THAT(refusal->text, testing::HasSubstr("20240231"));
+    test::key("Up");
+    EXPECT_FALSE(bind.take());
+    EXPECT_EQ(window.field->text(), QString::number(date)) << "what is shown now exists";
     test::key("Home");
     test::type("20240229");
     EXPECT_FALSE(bind.take());
