@@ -162,6 +162,7 @@ Outcome builtCubesMayChange(const Check& check) {
         {check.to.calculation && measure->timing != check.to.timing, MessageId::MayInvalidateMeasureTiming},
         {measure->countedLevel != check.to.countedLevel, MessageId::MayInvalidateMeasureCountLevel},
         {measure->timeRollup != check.to.timeRollup, MessageId::MayInvalidateMeasureTimeRollup},
+        {check.to.folder && !measure->calculation != !check.to.calculation, MessageId::MayInvalidateChangeProperty},
     };
     for (const auto& change : Changes)
         if (change.changes) TRY(ApplicationCheckIncremental(change.question));

@@ -237,6 +237,7 @@ void CategoryView::editCalculation(const LwCategory& category) {
     if (!text || *text == edit->expression) return;
     editor_->change([&] {
         edit->expression = *text;
+        if (edit->label.empty()) edit->label = *text;
         edit.update();
     });
 }

@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include "builder/engine/dimension/tests/testdimension.h"
+#include "builder/engine/expr/calculation.h"
 #include "builder/engine/model/services.h"
 #include "builder/engine/model/tests/testsource.h"
 #include "builder/language/preferences.h"
@@ -268,6 +269,8 @@ TEST_F(CubeTest, ChangesAskWhileACubeIsIncremental) {
         {[](MeasureSettings& m) { m.decimals = 2; }, MessageId::MayInvalidateMeasureDecimals},
         {[](MeasureSettings& m) { m.rollup = Rollup::Maximum; }, MessageId::MayInvalidateMeasureRollup},
         {[](MeasureSettings& m) { m.timeRollup = TimeRollup::Last; }, MessageId::MayInvalidateMeasureTimeRollup},
+        {[](MeasureSettings& m) { m.folder = true, m.calculation = CalcCreate("1"); },
+         MessageId::MayInvalidateChangeProperty},
     };
     for (const auto& c : Cases) {
         model.host.answer(c.question, {Answer::No});

@@ -126,6 +126,9 @@ TEST_F(CategoryViewTest, GivesACategoryItsCalculationAndShowsIt) {
     const LwLevel level = products.levels()[1];
     const LwCategory first = level.categories()[0], second = level.categories()[1];
     const std::string text = "\"" + Edit<LwCategory>(first)->code + "\" * 2";
+    Edit<LwCategory> nameless(second);
+    nameless->label.clear();
+    nameless.update();
     builder.select(CategoriesView, second);
     test::onDialog([&](QWidget&) {
         test::type(text);
@@ -134,6 +137,7 @@ TEST_F(CategoryViewTest, GivesACategoryItsCalculationAndShowsIt) {
     test::choose(diagram::ChangeToCalculated);
     test::settle();
     EXPECT_TRUE(second.isCalculated());
+    EXPECT_EQ(Edit<LwCategory>(second)->label, text);
     test::onDialog([&](QWidget& shown) {
         test::checkWindow(shown);
         EXPECT_EQ(test::find<QPlainTextEdit>("Calculation").toPlainText().toStdString(), text);

@@ -45,7 +45,7 @@ MakeCube creationOf(const LwCube& cube) {
 class StatusDialog : public desktop::Dialog, private desktop::RowSource {
   public:
     explicit StatusDialog(BuilderWindow& window)
-        : Dialog("Dimvault Status", &window), model_(window.document().model()) {
+        : Dialog("Dimvault Status", &window), window_(window), model_(window.document().model()) {
         desktop::Form form(body());
         const auto filter = [&](const char* label, MessageId list, auto& value) {
             bind(form.list(label, options(list, 0)), value).changed([this] { tree_->refresh(); });
@@ -87,7 +87,9 @@ class StatusDialog : public desktop::Dialog, private desktop::RowSource {
     std::vector<std::string> headings() override { return {"Dimvaults", "Cube creation", "Status", "Date"}; }
     desktop::Look look(RowId row, int column) override {
         const LwCube cube = cubeOf(row);
-        if (column == 0) return {.text = cube.name(), .icon = "cube", .quiet = creationOf(cube) == MakeCube::Off};
+        if (column == 0)
+            return {
+                .text = cube.name(), .icon = window_.kind(cube).icon(cube), .quiet = creationOf(cube) == MakeCube::Off};
         return {.text = column == 1 ? creationText(cube) : column == 2 ? statusText(cube) : builtAt(cube)};
     }
 
@@ -123,6 +125,7 @@ class StatusDialog : public desktop::Dialog, private desktop::RowSource {
         tree_->setFocus();
     }
 
+    BuilderWindow& window_;
     const LwModel model_;
     StatusFilter filter_;
     desktop::Tree* tree_ = nullptr;

@@ -79,6 +79,12 @@ std::vector<std::string> listed(const Directory& directory, const std::string& t
     return folders;
 }
 
+std::string joined(const std::vector<std::string>& folders) {
+    std::string all;
+    for (const std::string& folder : folders) all += (all.empty() ? "" : ";") + folder;
+    return all;
+}
+
 // False: it isn't there, and the user knows.
 bool isThere(const std::string& folder) {
     std::error_code error;
@@ -142,7 +148,10 @@ void DirectoryPage::build() {
 bool DirectoryPage::leave() {
     for (const Directory& directory : directories) {
         if (PreferenceCopy::isFixed(directory.key)) continue;
-        for (const std::string& folder : listed(directory, copy_.text(directory.key))) {
+        std::string& text = copy_.text(directory.key);
+        const std::vector<std::string> folders = listed(directory, text);
+        if (directory.several) text = joined(folders);
+        for (const std::string& folder : folders) {
             if (isThere(folder)) continue;
             auto* field = findChild<QLineEdit*>(desktop::qt(desktop::nameOf(directory.caption)));
             field->setFocus();

@@ -4,6 +4,7 @@
 #include <QLineEdit>
 
 #include "builder/windows/sheets/categories/categorypages.h"
+#include "builder/windows/sheets/shared/choice.h"
 #include "builder/windows/sheets/shared/texts.h"
 #include "desktop/sheets/form.h"
 #include "desktop/text.h"
@@ -56,7 +57,13 @@ void RelativeTimePage::build() {
     level("Tar&get period:", target_, isCustom);
     bind(form.number("Target o&ffset:"), time.targetOffset).between(-MostOffset, MostOffset).usable(isCustom);
     level("Conte&xt period:", context_, isCustom);
-    bind(form.number("C&ontext offset:"), time.contextOffset).between(-MostOffset, MostOffset).usable(isCustom);
+    QLineEdit* context = form.number("C&ontext offset:");
+    bind(context, time.contextOffset).between(-MostOffset, MostOffset).usable(isCustom);
+    bind.onShow([context, &time] {  // grouped, it is how many periods there are
+        const bool isGroup =
+            time.aggregate == TimeAggregate::ToDateGroup || time.aggregate == TimeAggregate::RunningGroup;
+        setLabel(*context, isGroup ? "C&ontext range:" : "C&ontext offset:");
+    });
     offer();
     custom_ = findTime(times_, time) == times_.size();
     bind.onShow([this] { follow(); });

@@ -35,7 +35,11 @@ void CubePartitionPage::build() {
         bind(field, value)
             .rule([isPositive] { return isPositive() ? std::string() : "Please enter a positive integer."; })
             .changed([this, &value, &stored, isPositive] {
-                if (isPositive()) stored = static_cast<std::uint32_t>(value);
+                if (!isPositive()) return;
+                stored = static_cast<std::uint32_t>(value);
+                if (&stored != &edit->desiredPartitionSize) return;
+                partition_->limit();
+                value = stored;
             });
     };
     rows_ = edit->estimatedRows;

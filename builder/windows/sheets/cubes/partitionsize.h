@@ -13,7 +13,7 @@ class PartitionSize {
     int largestShare() const;  // in percent; large Dimvaults always have several partitions
     int share() const;
     void setShare(int percent);
-    void limit();  // after the rows or the size were typed
+    void limit();  // after the size was typed
 
   private:
     std::uint32_t& rows_;

@@ -1,6 +1,7 @@
 #include "builder/windows/sheets/dimensions/dimensionsheet.h"
 
 #include "builder/modelaccess/datesof.h"
+#include "builder/windows/dialogs/checks/checks.h"
 #include "builder/windows/dialogs/datewizard/datewizard.h"
 #include "builder/windows/kinds.h"
 #include "builder/windows/sheets/dimensions/dimensionpages.h"
@@ -66,6 +67,9 @@ std::span<const ObjectHandler> DimensionKind::commands() const {
              [](const LwObject& object, BuilderWindow&) {
                  return desktop::CommandState(object.kind() == ObjectType::DateDimension);
              }});
+        all.push_back({CleanHouse, [](const LwObject& object, BuilderWindow& window) {
+                           askCleanHouse(window, object.as<LwDimension>());
+                       }});
         return all;
     }();
     return handlers;

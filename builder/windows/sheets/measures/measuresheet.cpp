@@ -41,7 +41,9 @@ std::string MeasureKind::nameLabel(const LwObject&) const {
 const char* MeasureKind::icon(const LwObject& measure) const {
     if (!measure) return "measure";
     const Edit<LwMeasure> settings{LwMeasure(measure)};
-    return settings->folder ? "measure-folder" : settings->expression.empty() ? "measure" : "calculated";
+    const bool isCalculated = !settings->expression.empty();
+    if (settings->currency) return isCalculated ? "calculated-currency" : "measure-currency";
+    return settings->folder ? "measure-folder" : isCalculated ? "calculated" : "measure";
 }
 
 std::vector<PageMaker> MeasureKind::pages(const LwObject&) const {

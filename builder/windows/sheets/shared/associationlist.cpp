@@ -7,6 +7,7 @@
 #include <QPushButton>
 #include <QShortcut>
 
+#include "builder/document/objectlists.h"
 #include "builder/windows/sheets/shared/buttonrow.h"
 #include "builder/windows/sheets/shared/elementfield.h"
 #include "builder/windows/sheets/shared/texts.h"
@@ -203,6 +204,8 @@ bool AssociationList::choose(Association& association, const Association* before
 void AssociationList::add() {
     const AssociationRole role = this->role();
     Association association{.role = role, .context = context_};
+    const LwModel model = BuilderWindow::of(*this).document().model();
+    if (document::packageSource(model) && model.sources().count() == 1) association.type = AssociationType::PackageItem;
     if (role == AssociationRole::None || !add_->isEnabled() || !choose(association, nullptr)) return;
     associations_.push_back(association);
     end(FirstAssociation + associations_.size() - 1);

@@ -4,6 +4,7 @@
 #include <fstream>
 
 #include <QDate>
+#include <QLabel>
 #include <QPlainTextEdit>
 
 #include "builder/windows/dialogs/checks/checks.h"
@@ -64,6 +65,13 @@ TEST(Checks, RunATrialOnTheFirstRowsOnly) {
     });
     test::choose(CleanHouse);
     EXPECT_EQ(products.categoryCount(), all);
+    builder.select(DimensionMapView, products);
+    test::onDialog([](QWidget& clean) {
+        EXPECT_TRUE(std::ranges::any_of(clean.findChildren<QLabel*>(),
+                                        [](const QLabel* label) { return label->text() == "In dimension Products:"; }));
+        test::press("Cancel");
+    });
+    test::choose(CleanHouse);
     test::onDialog([](QWidget& about) {
         test::checkWindow(about);
         test::press("OK");

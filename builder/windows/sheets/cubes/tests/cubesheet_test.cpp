@@ -110,7 +110,7 @@ TEST(CubeSheet, LeavesNoTraceOfACancelledOrUnchangedVisit) {
                     test::find<Tree>("dimensions").select(2);
                     test::pick("View", "Omit Dimension");
                 }
-                if (changes && name == "Auto-Partition") test::enter("Desired partition size", "1000000");
+                if (changes && name == "Auto-Partition") test::enter("Desired partition size", "20000000");
                 test::key("Ctrl+PgDown");
             }
             test::press(end);
@@ -127,7 +127,7 @@ TEST(CubeSheet, LeavesNoTraceOfACancelledOrUnchangedVisit) {
     EXPECT_EQ(changed->password.view(), "hidden words");
     EXPECT_EQ(builder.text().find("hidden words"), std::string::npos);
     EXPECT_EQ(changed->consolidate, Consolidate::No);
-    EXPECT_EQ(changed->desiredPartitionSize, 1'000'000u);
+    EXPECT_EQ(changed->desiredPartitionSize, changed->estimatedRows);  // no partition is larger than all
     ASSERT_EQ(changed->subset.dimensions.size(), 1u);
     EXPECT_EQ(changed->subset.dimensions[0].dimension, builder.model().dimensions()[1]);
     test::choose(Undo);
