@@ -119,8 +119,11 @@ std::vector<std::string> PartReplacement::oldMembers(const Connection* replaced)
     std::string list(UINT16_MAX, '\0');
     if (opened != 0 && qmdsGetText(opened, memberList, kind, list.data(), UINT16_MAX) == qmds::StatusOk) {
         std::istringstream names(list.substr(0, list.find('\0')));
+        const fs::path target(target_);
+        // The file may be a copy of a part under another name, which still needs its members.
         for (std::string name; std::getline(names, name, '|');)
-            members.push_back(fs::path(target_).parent_path() / fs::path(name).filename());
+            if (const fs::path file = fs::path(name).filename(); file.string().starts_with(target.stem().string()))
+                members.push_back(target.parent_path() / file);
     }
     if (replaced == nullptr && opened != 0) qmdsClose(opened);
     return members;

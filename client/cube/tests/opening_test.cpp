@@ -368,6 +368,13 @@ TEST_F(PartsOfJoinedCubes, FollowTheirOriginalAndCanBeSavedOver) {
     EXPECT_THAT(filesOfPart(), ElementsAre("part.mdc"));
 }
 
+TEST_F(PartsOfJoinedCubes, StayWhenACopyIsSavedOver) {
+    const std::string copy = settings.file("copy.mdc");
+    std::filesystem::copy_file(part, copy);
+    Cube(server, {.source = path}).extract(Ids{Tea}, copy);
+    EXPECT_EQ(costs(false), 11);
+}
+
 TEST_F(PartsOfJoinedCubes, AreTheOldOrTheNewOneAfterAKill) {
     buildAnew(20);
     killRefreshes();
