@@ -219,11 +219,17 @@ void Session::update(const Object& object) {
 
 void Session::updateBelow(const Object& owner) {
     const LwObject above = handle(owner);
+    const auto isBelow = [&](const std::string& path) {
+        try {
+            const LwObject object = recordAt(path).value_or(LwObject());
+            return object && object.parent() == above;
+        } catch (const Trouble&) {
+            return false;  // deleted since
+        }
+    };
     std::vector<Object> members;
     for (const auto& [path, kept] : drafts_)
-        if (!kept.type && path != owner.path)
-            if (const LwObject object = recordAt(path).value_or(LwObject()); object && object.parent() == above)
-                members.push_back({.path = path});
+        if (!kept.type && path != owner.path && isBelow(path)) members.push_back({.path = path});
     for (const Object& member : members) update(member);
 }
 

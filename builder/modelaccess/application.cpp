@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <filesystem>
 #include <functional>
+#include <map>
 
 #include "builder/engine/model/directory.h"
 #include "builder/engine/session/batchlog.h"
@@ -99,14 +100,13 @@ void LwApplication::closeModel() {
 // ---- Suspended models
 
 std::vector<SuspendedModel> LwApplication::suspendedModels() const {
-    std::vector<SuspendedModel> found;
-    for (std::string copy = engine::FindFirstSuspendedModel(); !copy.empty(); copy = engine::FindNextSuspendedModel())
-        found.push_back({.workCopy = copy});
     // The latest first. Reading may write: it takes back what a killed program hadn't finished.
-    std::ranges::sort(found, std::greater(), [](const SuspendedModel& model) {
-        std::error_code none;
-        return std::filesystem::last_write_time(model.workCopy, none);
-    });
+    std::multimap<std::filesystem::file_time_type, std::string, std::greater<>> copies;
+    std::error_code none;
+    for (std::string copy = engine::FindFirstSuspendedModel(); !copy.empty(); copy = engine::FindNextSuspendedModel())
+        copies.emplace(std::filesystem::last_write_time(copy, none), copy);
+    std::vector<SuspendedModel> found;
+    for (const auto& [time, copy] : copies) found.push_back({.workCopy = copy});
     for (SuspendedModel& model : found) {
         model.path = engine::GetModelPathFromQYFile(model.workCopy);
         model.size = engine::GetDocumentStatus(model.workCopy).size;
