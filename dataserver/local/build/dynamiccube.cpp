@@ -121,9 +121,12 @@ Result<bool> read(CubeConnection& cube, std::uint16_t tag, std::span<const std::
             return readEntry<DimensionRecord>(bytes, cube.dimensions, DimensionBytes);
         case Measure:
             return readEntry<MeasureRecord>(bytes, cube.measures);
-        case Partition:
-            return readEntry<PartitionRecord>(bytes, cube.partitions) &&
-                   cube.partitions[cube.partitions.size() - 1].number == cube.partitions.size() - 1;
+        case Partition: {
+            if (!readEntry<PartitionRecord>(bytes, cube.partitions)) return false;
+            const PartitionRecord& last = cube.partitions[cube.partitions.size() - 1];
+            return last.number == cube.partitions.size() - 1 && last.rows <= cubestore::MostRows &&
+                   last.rowsDone <= last.rows;
+        }
         case Class:
             return readEntry<ClassRecord>(bytes, cube.classes);
         case Currency: {
