@@ -18,7 +18,9 @@ include_directories(${CMAKE_SOURCE_DIR})
 
 option(MIRVANE_SANITIZE "Build with AddressSanitizer and UndefinedBehaviorSanitizer" OFF)
 if(MIRVANE_SANITIZE)
-    add_compile_options(-fsanitize=address,undefined -fno-sanitize-recover=all)
+    # Where thread-local variables of libraries loaded later lie, the search for leaks takes some blocks of the heap for
+    # another kind and crashes. With this model such variables lie beside the program's own.
+    add_compile_options(-fsanitize=address,undefined -fno-sanitize-recover=all -ftls-model=initial-exec)
     add_link_options(-fsanitize=address,undefined)
 endif()
 

@@ -6,7 +6,7 @@
 #include <memory>
 
 #include "builder/access/tablefile.h"
-#include "platform/try.h"
+#include "platform/result.h"
 
 namespace tables {
 

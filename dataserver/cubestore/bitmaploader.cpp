@@ -8,7 +8,7 @@
 #include <cstring>
 #include <tuple>
 
-#include "platform/try.h"
+#include "platform/result.h"
 
 namespace cubestore {
 

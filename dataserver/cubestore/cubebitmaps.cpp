@@ -5,7 +5,7 @@
 #include <cstring>
 
 #include "dataserver/cubestore/cubefile.h"
-#include "platform/try.h"
+#include "platform/result.h"
 
 namespace cubestore {
 

@@ -11,7 +11,7 @@
 #include "dataserver/cubestore/checksum.h"
 #include "dataserver/cubestore/newcube.h"
 #include "dataserver/cubestore/packing.h"
-#include "platform/try.h"
+#include "platform/result.h"
 
 namespace cubestore {
 

@@ -12,8 +12,8 @@
 #include "dataserver/cubestore/checkedpages.h"
 #include "dataserver/cubestore/storageerror.h"
 #include "platform/paths/paths.h"
+#include "platform/result.h"
 #include "platform/sqlite/sqlite.h"
-#include "platform/try.h"
 
 namespace cubestore {
 

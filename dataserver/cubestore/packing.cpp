@@ -15,7 +15,7 @@
 #include "dataserver/cubestore/cubefile.h"
 #include "dataserver/cubestore/storageerror.h"
 #include "platform/paths/paths.h"
-#include "platform/try.h"
+#include "platform/result.h"
 
 namespace cubestore {
 

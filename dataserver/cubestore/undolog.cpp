@@ -3,7 +3,7 @@
 #include <random>
 #include <vector>
 
-#include "platform/try.h"
+#include "platform/result.h"
 
 namespace cubestore {
 

@@ -6,7 +6,7 @@
 #include <utility>
 
 #include "dataserver/messages/messages.h"
-#include "platform/try.h"
+#include "platform/result.h"
 
 namespace local {
 
@@ -45,8 +45,5 @@ Result<T> existing(Result<T>&& found) {
     if (!found && found.error().notFound()) found.error().number = Error::WrongRecord;
     return std::move(found);
 }
-
-// The engine still calls it so.
-#define LOCAL_TRY TRY
 
 }  // namespace local

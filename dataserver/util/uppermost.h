@@ -12,7 +12,7 @@
 #include <utility>
 #include <vector>
 
-#include "platform/try.h"
+#include "platform/result.h"
 
 namespace qmds {
 

@@ -10,7 +10,7 @@
 
 #include <unistd.h>
 
-#include "platform/try.h"
+#include "platform/result.h"
 
 namespace recordstore {
 namespace {

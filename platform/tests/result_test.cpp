@@ -1,4 +1,4 @@
-#include "platform/try.h"
+#include "platform/result.h"
 
 #include <gtest/gtest.h>
 

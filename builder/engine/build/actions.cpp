@@ -18,7 +18,7 @@
 #include "builder/engine/session/progress.h"
 #include "builder/engine/sources/packages.h"
 #include "builder/engine/sources/sourcelists.h"
-#include "platform/try.h"
+#include "platform/result.h"
 
 namespace engine {
 namespace {

@@ -12,7 +12,7 @@
 #include "builder/engine/session/message.h"
 #include "builder/engine/session/paths.h"
 #include "builder/engine/session/progress.h"
-#include "platform/try.h"
+#include "platform/result.h"
 
 namespace engine {
 namespace {

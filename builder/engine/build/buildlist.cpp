@@ -17,7 +17,7 @@
 #include "builder/engine/session/engine.h"
 #include "builder/engine/session/filelock.h"
 #include "builder/engine/session/message.h"
-#include "platform/try.h"
+#include "platform/result.h"
 
 namespace engine {
 namespace {

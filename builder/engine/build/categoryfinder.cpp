@@ -7,7 +7,7 @@
 #include "builder/engine/model/lineends.h"
 #include "builder/engine/session/batchlog.h"
 #include "builder/engine/session/paths.h"
-#include "platform/try.h"
+#include "platform/result.h"
 
 namespace engine {
 

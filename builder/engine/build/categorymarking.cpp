@@ -7,7 +7,7 @@
 #include "builder/engine/model/userclass.h"
 #include "builder/engine/session/message.h"
 #include "builder/language/preferences.h"
-#include "platform/try.h"
+#include "platform/result.h"
 
 namespace engine {
 namespace {

@@ -11,7 +11,7 @@
 #include "builder/engine/model/source.h"
 #include "builder/engine/model/subset.h"
 #include "builder/engine/session/message.h"
-#include "platform/try.h"
+#include "platform/result.h"
 
 namespace engine {
 namespace {

@@ -10,7 +10,7 @@
 
 #include "builder/engine/session/paths.h"
 #include "platform/paths/replacement.h"
-#include "platform/try.h"
+#include "platform/result.h"
 
 namespace engine {
 namespace {

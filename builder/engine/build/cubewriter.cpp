@@ -19,8 +19,8 @@
 #include "builder/engine/session/paths.h"
 #include "builder/language/preferences.h"
 #include "platform/directory/directory.h"
+#include "platform/result.h"
 #include "platform/stream/stream.h"
-#include "platform/try.h"
 
 namespace engine {
 namespace {

@@ -11,7 +11,7 @@
 #include "builder/engine/session/message.h"
 #include "builder/engine/session/progress.h"
 #include "builder/engine/sources/datasource.h"
-#include "platform/try.h"
+#include "platform/result.h"
 
 namespace engine {
 namespace {

@@ -18,7 +18,7 @@
 #include "builder/language/installation.h"
 #include "builder/language/preferences.h"
 #include "platform/cipher/cipher.h"
-#include "platform/try.h"
+#include "platform/result.h"
 
 extern char** environ;
 

@@ -18,7 +18,7 @@
 #include "builder/engine/session/progress.h"
 #include "builder/engine/sources/datasource.h"
 #include "builder/language/preferences.h"
-#include "platform/try.h"
+#include "platform/result.h"
 
 namespace engine {
 namespace {

@@ -7,7 +7,7 @@
 #include "builder/engine/build/buildlist.h"
 #include "builder/engine/build/cubewriter.h"
 #include "builder/engine/session/message.h"
-#include "platform/try.h"
+#include "platform/result.h"
 
 namespace engine {
 namespace {

@@ -16,7 +16,7 @@
 #include "builder/engine/model/subset.h"
 #include "builder/engine/session/message.h"
 #include "builder/engine/sources/sourcecolumns.h"
-#include "platform/try.h"
+#include "platform/result.h"
 
 namespace engine {
 namespace {

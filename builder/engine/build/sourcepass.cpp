@@ -10,8 +10,8 @@
 #include "builder/engine/session/paths.h"
 #include "builder/engine/session/progress.h"
 #include "builder/engine/sources/extract.h"
+#include "platform/result.h"
 #include "platform/threads/workpool.h"
-#include "platform/try.h"
 
 namespace engine {
 namespace {

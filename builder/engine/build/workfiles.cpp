@@ -8,7 +8,7 @@
 #include "builder/engine/session/message.h"
 #include "builder/engine/session/paths.h"
 #include "builder/language/preferences.h"
-#include "platform/try.h"
+#include "platform/result.h"
 
 namespace engine {
 namespace {

@@ -5,7 +5,7 @@
 #include "builder/engine/dimension/categoryset.h"
 #include "builder/engine/dimension/treeedit.h"
 #include "builder/engine/expr/calculation.h"
-#include "platform/try.h"
+#include "platform/result.h"
 
 namespace engine {
 namespace {

@@ -6,7 +6,7 @@
 #include "builder/engine/session/family.h"
 #include "builder/engine/session/message.h"
 #include "platform/pattern/pattern.h"
-#include "platform/try.h"
+#include "platform/result.h"
 
 namespace engine {
 namespace {

@@ -3,7 +3,7 @@
 #include "builder/engine/dimension/diagram.h"
 #include "builder/engine/dimension/treeedit.h"
 #include "builder/engine/session/progress.h"
-#include "platform/try.h"
+#include "platform/result.h"
 
 namespace engine {
 namespace {

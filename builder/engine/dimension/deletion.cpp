@@ -9,7 +9,7 @@
 #include "builder/engine/dimension/treeedit.h"
 #include "builder/engine/dimension/view.h"
 #include "builder/engine/session/progress.h"
-#include "platform/try.h"
+#include "platform/result.h"
 
 namespace engine {
 namespace {

@@ -9,7 +9,7 @@
 #include "builder/engine/expr/expression.h"
 #include "builder/engine/model/measure.h"
 #include "builder/engine/session/family.h"
-#include "platform/try.h"
+#include "platform/result.h"
 
 namespace engine {
 namespace {

@@ -7,7 +7,7 @@
 #include "builder/engine/dimension/treeedit.h"
 #include "builder/engine/expr/calc/dates.h"
 #include "builder/engine/model/measureedit.h"
-#include "platform/try.h"
+#include "platform/result.h"
 
 namespace engine {
 namespace {

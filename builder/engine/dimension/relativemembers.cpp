@@ -4,7 +4,7 @@
 #include "builder/engine/dimension/periodline.h"
 #include "builder/engine/dimension/timedimension.h"
 #include "builder/engine/dimension/treeedit.h"
-#include "platform/try.h"
+#include "platform/result.h"
 
 namespace engine {
 namespace {

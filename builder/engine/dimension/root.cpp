@@ -2,7 +2,7 @@
 #include "builder/engine/dimension/diagram.h"
 #include "builder/engine/dimension/timedimension.h"
 #include "builder/engine/dimension/treeedit.h"
-#include "platform/try.h"
+#include "platform/result.h"
 
 namespace engine {
 namespace {

@@ -1,7 +1,7 @@
 // The category whose values another one shows.
 #include "builder/engine/dimension/calculated.h"
 #include "builder/engine/dimension/treeedit.h"
-#include "platform/try.h"
+#include "platform/result.h"
 
 namespace engine {
 

@@ -8,7 +8,7 @@
 #include "builder/engine/dimension/diagram.h"
 #include "builder/engine/dimension/treeedit.h"
 #include "builder/engine/dimension/view.h"
-#include "platform/try.h"
+#include "platform/result.h"
 
 namespace engine {
 namespace {

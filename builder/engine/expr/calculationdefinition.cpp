@@ -3,7 +3,7 @@
 #include "builder/engine/dimension/calculated.h"
 #include "builder/engine/dimension/treeedit.h"
 #include "builder/engine/session/family.h"
-#include "platform/try.h"
+#include "platform/result.h"
 
 namespace engine {
 namespace {

@@ -15,7 +15,7 @@
 #include "builder/engine/expr/calculationdefinition.h"
 #include "builder/engine/session/family.h"
 #include "builder/engine/session/progress.h"
-#include "platform/try.h"
+#include "platform/result.h"
 
 namespace engine {
 namespace {

@@ -10,7 +10,7 @@
 #include "builder/engine/session/modelfiles.h"
 #include "builder/engine/session/progress.h"
 #include "builder/language/preferences.h"
-#include "platform/try.h"
+#include "platform/result.h"
 
 namespace engine {
 namespace {

@@ -9,7 +9,7 @@
 #include "builder/engine/model/measureedit.h"
 #include "builder/engine/model/sourceedit.h"
 #include "builder/engine/session/message.h"
-#include "platform/try.h"
+#include "platform/result.h"
 
 namespace engine {
 namespace {

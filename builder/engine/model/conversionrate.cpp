@@ -8,7 +8,7 @@
 #include "builder/engine/dimension/treeedit.h"
 #include "builder/engine/model/currency.h"
 #include "builder/engine/model/fields.h"
-#include "platform/try.h"
+#include "platform/result.h"
 
 namespace engine {
 namespace {

@@ -9,7 +9,7 @@
 #include "builder/engine/model/userclass.h"
 #include "builder/engine/session/message.h"
 #include "builder/engine/session/paths.h"
-#include "platform/try.h"
+#include "platform/result.h"
 
 namespace engine {
 namespace {

@@ -6,7 +6,7 @@
 #include "builder/engine/model/subset.h"
 #include "builder/engine/model/userclass.h"
 #include "builder/engine/session/message.h"
-#include "platform/try.h"
+#include "platform/result.h"
 
 namespace engine {
 namespace {

@@ -7,8 +7,8 @@
 #include "builder/engine/model/fields.h"
 #include "builder/engine/session/family.h"
 #include "builder/engine/session/message.h"
+#include "platform/result.h"
 #include "platform/text/text.h"
-#include "platform/try.h"
 
 namespace engine {
 namespace {

@@ -3,7 +3,7 @@
 #include "builder/engine/model/fields.h"
 #include "builder/engine/model/services.h"
 #include "builder/engine/session/paths.h"
-#include "platform/try.h"
+#include "platform/result.h"
 
 namespace engine {
 namespace {

@@ -6,7 +6,7 @@
 #include "builder/engine/session/engine.h"
 #include "builder/engine/session/message.h"
 #include "platform/cipher/cipher.h"
-#include "platform/try.h"
+#include "platform/result.h"
 
 namespace engine {
 namespace {

@@ -4,7 +4,7 @@
 #include "builder/engine/model/fields.h"
 #include "builder/engine/session/message.h"
 #include "platform/cipher/cipher.h"
-#include "platform/try.h"
+#include "platform/result.h"
 
 namespace engine {
 namespace {

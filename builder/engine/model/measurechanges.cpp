@@ -10,7 +10,7 @@
 #include "builder/engine/model/measureedit.h"
 #include "builder/engine/session/family.h"
 #include "builder/engine/session/message.h"
-#include "platform/try.h"
+#include "platform/result.h"
 
 namespace engine {
 namespace {

@@ -4,7 +4,7 @@
 #include "builder/engine/model/change.h"
 #include "builder/engine/model/fields.h"
 #include "builder/engine/session/family.h"
-#include "platform/try.h"
+#include "platform/result.h"
 
 namespace engine {
 namespace {

@@ -4,7 +4,7 @@
 #include <set>
 
 #include "builder/engine/model/visual.h"
-#include "platform/try.h"
+#include "platform/result.h"
 
 namespace engine {
 namespace {

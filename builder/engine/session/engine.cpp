@@ -8,7 +8,7 @@
 #include "builder/engine/session/modelfiles.h"
 #include "builder/language/installation.h"
 #include "builder/language/preferences.h"
-#include "platform/try.h"
+#include "platform/result.h"
 
 namespace engine {
 namespace {

@@ -4,8 +4,8 @@
 #include <array>
 #include <list>
 
+#include "platform/result.h"
 #include "platform/text/text.h"
-#include "platform/try.h"
 
 namespace engine {
 namespace {

@@ -27,8 +27,8 @@
 #include "builder/language/strings.h"
 #include "platform/paths/paths.h"
 #include "platform/recordstore/lastcommit.h"
+#include "platform/result.h"
 #include "platform/text/text.h"
-#include "platform/try.h"
 
 namespace engine {
 namespace {

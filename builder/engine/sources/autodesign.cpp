@@ -17,8 +17,8 @@
 #include "builder/engine/sources/numberform.h"
 #include "builder/language/preferences.h"
 #include "platform/pattern/pattern.h"
+#include "platform/result.h"
 #include "platform/text/text.h"
-#include "platform/try.h"
 
 namespace engine {
 namespace {

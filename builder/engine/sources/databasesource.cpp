@@ -11,8 +11,8 @@
 #include "builder/engine/session/message.h"
 #include "builder/engine/sources/sourcecolumns.h"
 #include "builder/language/preferences.h"
+#include "platform/result.h"
 #include "platform/sql/sql.h"
-#include "platform/try.h"
 
 namespace engine {
 namespace {

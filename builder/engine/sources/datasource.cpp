@@ -13,8 +13,8 @@
 #include "builder/engine/session/paths.h"
 #include "builder/engine/sources/databasesource.h"
 #include "builder/engine/sources/processreader.h"
+#include "platform/result.h"
 #include "platform/text/text.h"
-#include "platform/try.h"
 
 namespace engine {
 namespace {

@@ -16,7 +16,7 @@
 #include "builder/engine/session/changescope.h"
 #include "builder/engine/session/message.h"
 #include "builder/engine/sources/packages.h"
-#include "platform/try.h"
+#include "platform/result.h"
 
 namespace engine {
 namespace {

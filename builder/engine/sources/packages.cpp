@@ -8,7 +8,7 @@
 #include "builder/engine/session/changescope.h"
 #include "builder/engine/session/message.h"
 #include "platform/directory/directory.h"
-#include "platform/try.h"
+#include "platform/result.h"
 
 namespace engine {
 

@@ -18,7 +18,7 @@
 #include "builder/engine/sources/read/packedrows.h"
 #include "builder/language/installation.h"
 #include "builder/language/preferences.h"
-#include "platform/try.h"
+#include "platform/result.h"
 
 namespace engine {
 namespace {

@@ -11,8 +11,8 @@
 #include "builder/engine/sources/databasesource.h"
 #include "builder/language/installation.h"
 #include "platform/directory/directory.h"
+#include "platform/result.h"
 #include "platform/text/text.h"
-#include "platform/try.h"
 
 namespace engine {
 namespace {

@@ -8,7 +8,7 @@
 #include "builder/engine/sources/databasesource.h"
 #include "builder/engine/sources/read/portabledictionary.h"
 #include "builder/language/preferences.h"
-#include "platform/try.h"
+#include "platform/result.h"
 
 namespace engine {
 namespace {

@@ -3,7 +3,7 @@
 #include "builder/engine/model/signon.h"
 #include "builder/engine/session/paths.h"
 #include "builder/engine/sources/desktopreader.h"
-#include "platform/try.h"
+#include "platform/result.h"
 
 namespace engine {
 namespace {

@@ -12,7 +12,7 @@
 #include "builder/engine/sources/sourcecolumns.h"
 #include "builder/engine/text/synchronisation.h"
 #include "builder/engine/text/trees.h"
-#include "platform/try.h"
+#include "platform/result.h"
 
 namespace engine {
 namespace {

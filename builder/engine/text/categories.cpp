@@ -9,7 +9,7 @@
 #include "builder/engine/expr/calculationdefinition.h"
 #include "builder/engine/text/expressions.h"
 #include "builder/engine/text/trees.h"
-#include "platform/try.h"
+#include "platform/result.h"
 
 namespace engine {
 namespace {

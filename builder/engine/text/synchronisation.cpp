@@ -21,7 +21,7 @@
 #include "builder/engine/text/objects.h"
 #include "builder/engine/text/textmodel.h"
 #include "builder/engine/text/trees.h"
-#include "platform/try.h"
+#include "platform/result.h"
 
 namespace engine {
 namespace {

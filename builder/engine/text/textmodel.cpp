@@ -14,7 +14,7 @@
 #include "builder/engine/text/trees.h"
 #include "builder/language/preferences.h"
 #include "platform/paths/paths.h"
-#include "platform/try.h"
+#include "platform/result.h"
 
 namespace engine {
 namespace {

@@ -5,7 +5,7 @@
 #include "builder/engine/expr/calculationdefinition.h"
 #include "builder/engine/expr/walk.h"
 #include "builder/engine/text/expressions.h"
-#include "platform/try.h"
+#include "platform/result.h"
 
 namespace engine {
 namespace {

@@ -5,7 +5,7 @@
 #include "builder/engine/dimension/tree.h"
 #include "builder/engine/dimension/view.h"
 #include "builder/engine/text/objects.h"
-#include "platform/try.h"
+#include "platform/result.h"
 
 namespace engine {
 namespace {

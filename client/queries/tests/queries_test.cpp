@@ -9,6 +9,7 @@
 #include "client/support/archive.h"
 #include "client/support/region.h"
 #include "client/support/xml.h"
+#include "platform/threads/tests/quietfork.h"
 
 namespace queries {
 namespace {
@@ -323,7 +324,7 @@ struct Report : StoredQueries {
 TEST(CopiedQueries, ArePastedInAnotherProcessWithAllThatTheyUse) {
     int pipe[2];
     ASSERT_EQ(::pipe(pipe), 0);
-    const pid_t other = fork();
+    const pid_t other = ::testing::quietFork();
     if (other == 0) {
         close(pipe[1]);
         std::string text;

@@ -9,6 +9,7 @@
 #include <thread>
 
 #include "client/report/tests/reportfixture.h"
+#include "platform/threads/tests/quietfork.h"
 
 namespace report {
 namespace {
@@ -25,7 +26,7 @@ class CrashTest : public ReportTest {
     static int killed(std::chrono::milliseconds after, Work&& work) {
         int ends[2];
         EXPECT_EQ(::pipe(ends), 0);
-        const pid_t child = ::fork();
+        const pid_t child = ::testing::quietFork();
         if (child == 0) {
             work([&](int number) { EXPECT_EQ(::write(ends[1], &number, sizeof number), sizeof number); });
             ::_exit(0);

@@ -6,7 +6,7 @@
 
 #include "dataserver/api/query/categorytree.h"
 #include "dataserver/util/uppermost.h"
-#include "platform/try.h"
+#include "platform/result.h"
 
 namespace qmds::api {
 

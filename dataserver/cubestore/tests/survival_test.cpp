@@ -16,7 +16,8 @@
 #include "dataserver/cubestore/packing.h"
 #include "dataserver/cubestore/tests/cubes.h"
 #include "platform/paths/paths.h"
-#include "platform/try.h"
+#include "platform/result.h"
+#include "platform/threads/tests/quietfork.h"
 
 namespace cubestore {
 namespace {
@@ -32,7 +33,7 @@ class Child {
     explicit Child(Work work) {
         std::array<int, 2> pipe;
         EXPECT_EQ(::pipe(pipe.data()), 0);
-        process_ = ::fork();
+        process_ = ::testing::quietFork();
         if (process_ == 0) {
             ::close(pipe[0]);
             work([&](char progress) { (void)!::write(pipe[1], &progress, 1); });

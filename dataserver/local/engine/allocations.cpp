@@ -45,7 +45,7 @@ Result<std::vector<std::uint32_t>> membersOf(CubeConnection& cube, const Coordin
         if (!below) return failed(below);
         open.insert(open.end(), below->rbegin(), below->rend());
     }
-    LOCAL_TRY(keepUpper(cube, found));
+    TRY(keepUpper(cube, found));
     return found;
 }
 

@@ -102,7 +102,7 @@ Result<> Cells::setContext(std::span<const std::uint32_t> ids) {
     for (const std::uint32_t id : ids) {
         const bool isMeasure = cube_.measures.find(id) != nullptr;
         if (isMeasure && next.measure != 0) return fail(Error::SecondMeasure, Location::Query, id);
-        LOCAL_TRY(add(id, measure, coordinates));
+        TRY(add(id, measure, coordinates));
         if (isMeasure)
             next.measure = id;
         else
@@ -115,8 +115,8 @@ Result<> Cells::setContext(std::span<const std::uint32_t> ids) {
 Result<CellRequest> Cells::request(std::span<const std::uint32_t> ids) {
     CellRequest request;
     std::size_t none = CellRequest::NoMeasure;
-    for (const std::uint32_t id : context_.categories) LOCAL_TRY(add(id, none, request.coordinates));
-    for (const std::uint32_t id : ids) LOCAL_TRY(add(id, request.measure, request.coordinates));
+    for (const std::uint32_t id : context_.categories) TRY(add(id, none, request.coordinates));
+    for (const std::uint32_t id : ids) TRY(add(id, request.measure, request.coordinates));
     if (request.measure == CellRequest::NoMeasure) request.measure = cube_.measures.indexOf(context_.measure);
     if (request.measure >= cube_.measures.size()) return fail(Error::NoMeasure, Location::Query);
     request.currency = cube_.measures[request.measure].displayCurrency;
@@ -149,7 +149,7 @@ Result<QmdsValue> Cells::value(std::span<const std::uint32_t> ids, bool alone) {
     if (alone && !measures().isPlain(asked->measure)) {
         std::vector<RowQuery> wanted;
         auto found = dispatcher_.collect(*asked, wanted);
-        if (found) LOCAL_TRY(prefetch(cube_, stored_, wanted, [] { return true; }));
+        if (found) TRY(prefetch(cube_, stored_, wanted, [] { return true; }));
     }
     ReadRows rows(cube_, stored_);
     auto number = dispatcher_.compute(*asked, rows);

@@ -2,7 +2,7 @@
 // check for empty cells.
 //
 //     auto& cells = cellsOf(cube);
-//     LOCAL_TRY(cells.begin());                  // once for each operation
+//     TRY(cells.begin());                  // once for each operation
 //     auto value = cells.value(categories);      // in the query context
 //
 // A cell's road, from here down: Dispatcher chooses how it is computed; MeasureRows knows which rows and columns its

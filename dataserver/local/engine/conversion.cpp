@@ -27,14 +27,14 @@ bool Conversion::concerns(const CellRequest& request) const {
 }
 
 Result<ValueParts> Conversion::parts(const CellRequest& request, const PartsOf& stored) {
-    LOCAL_TRY(cube_.exchangeRates.derive(request.currency));  // anew, if periods or rates have changed
+    TRY(cube_.exchangeRates.derive(request.currency));  // anew, if periods or rates have changed
     const auto time = timeDimension(cube_);
     CellRequest cell = request;
     Coordinate* const asked = time ? cell.on(*time) : nullptr;
     if (!asked) return fail(Error::NoTimeCategory, Location::Query);
     Walk walk{.stored = stored};
     if (!asked->isSpecial()) {
-        LOCAL_TRY(add(cell, walk));
+        TRY(add(cell, walk));
         return walk.total;
     }
     // Its members may overlap, so each period below is taken once.
@@ -43,7 +43,7 @@ Result<ValueParts> Conversion::parts(const CellRequest& request, const PartsOf& 
     for (const auto* some : {&(*periods)->leaves, &(*periods)->summaries})
         for (const Coordinate& period : *some) {
             *asked = period;
-            LOCAL_TRY(add(cell, walk));
+            TRY(add(cell, walk));
         }
     return walk.total;
 }
@@ -78,7 +78,7 @@ Result<> Conversion::addBelow(CellRequest& cell, const Coordinate& whole, bool o
     Result<bool> filed = own ? periods_.hasRows(whole) : false;
     if (!filed) return failed(filed);
     period.ownRows = true;
-    if (*filed) LOCAL_TRY(add(cell, walk));
+    if (*filed) TRY(add(cell, walk));
     auto children = cube_.links.children(whole.category, Link::Main);
     if (!children) return failed(children);
     walk.path.push_back(whole.id());
@@ -86,7 +86,7 @@ Result<> Conversion::addBelow(CellRequest& cell, const Coordinate& whole, bool o
         auto one = coordinateOf(cube_, child);
         if (!one) return failed(one);
         period = *one;
-        LOCAL_TRY(add(cell, walk));
+        TRY(add(cell, walk));
     }
     walk.path.pop_back();
     return {};

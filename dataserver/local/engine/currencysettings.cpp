@@ -75,7 +75,7 @@ Result<> applyAll(CubeConnection& cube, platform::StreamReader& settings, std::o
             continue;
         }
         if (token != MeasureAndCurrency && token != End) return damaged();
-        if (pending) LOCAL_TRY(apply(cube, *pending));
+        if (pending) TRY(apply(cube, *pending));
         pending.reset();
         if (token == End) return {};
         Setting next;

@@ -121,7 +121,7 @@ Result<> forEachPiece(CubeConnection& cube, std::span<const DetailQuery> queries
             if (!owners) return failed(owners);
             piece.owners.push_back(std::move(*owners));
         }
-        LOCAL_TRY(use(piece));
+        TRY(use(piece));
     }
     return {};
 }

@@ -157,7 +157,7 @@ Result<> forEachRow(std::span<DetailReader> readers, unsigned block, Use&& use) 
                 reader.read(word);
                 any |= some;
             }
-        for (; any != 0; any &= any - 1) LOCAL_TRY(use(word, static_cast<unsigned>(std::countr_zero(any))));
+        for (; any != 0; any &= any - 1) TRY(use(word, static_cast<unsigned>(std::countr_zero(any))));
     }
     return {};
 }

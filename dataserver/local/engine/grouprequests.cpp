@@ -25,7 +25,7 @@ Result<std::vector<RollupGroup>> byDimension(CubeConnection& cube, std::span<con
     for (const QmdsId id : ids) {
         std::size_t measure = CellRequest::NoMeasure;
         std::vector<Coordinate> found;
-        LOCAL_TRY(cellsOf(cube).add(id, measure, found));
+        TRY(cellsOf(cube).add(id, measure, found));
         if (measure != CellRequest::NoMeasure || found.front().isCalculated())
             return fail(Error::NotSupported, Location::Query, id);
         const QmdsId dimension = found.front().category.dimension;
@@ -140,7 +140,7 @@ QmdsStatus qmdsmvConvertRollupGroup(void* driver, QmdsConnection connection, Qmd
         if (!members) return failed(members);
         std::vector<QmdsId*> lists;
         for (RollupGroup& one : *members) {
-            LOCAL_TRY(keepUpper(cube, one.members));
+            TRY(keepUpper(cube, one.members));
             lists.push_back(giveList(one.members));
         }
         *groups = giveArray<QmdsId*>(lists, nullptr);

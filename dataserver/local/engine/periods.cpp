@@ -61,7 +61,7 @@ Result<Periods::Found> Periods::find(std::uint32_t measure, const std::vector<Co
         Result<Below> below = period->isLeaf() || measure == 0 ? Below::Own : valuesBelow(cube_, measure, id);
         if (!below) return failed(below);
         if (period->isLeaf() || *below == Below::Missing || (*below == Below::Same && use == Use::Amounts)) {
-            LOCAL_TRY(add(found.leaves, *period));
+            TRY(add(found.leaves, *period));
             continue;
         }
         auto children = cube_.links.children(period->category, Link::Main);
@@ -70,7 +70,7 @@ Result<Periods::Found> Periods::find(std::uint32_t measure, const std::vector<Co
         Result<bool> filed = *below == Below::Own && use != Use::Order ? hasRows(*period) : false;
         if (!filed) return failed(filed);
         period->ownRows = true;
-        if (*filed) LOCAL_TRY(add(found.summaries, *period));
+        if (*filed) TRY(add(found.summaries, *period));
     }
     return found;
 }

@@ -20,7 +20,7 @@ QmdsStatus qmdsmvQuery(void* driver, QmdsConnection connection, const QmdsId* ca
     return failedIfNotFound(operation(driver, connection, Location::Query, [&](CubeConnection& cube) -> Result<> {
         if (!value) return fail(Error::InvalidArgument, Location::Query);
         Cells& cells = cellsOf(cube);
-        LOCAL_TRY(cells.begin());
+        TRY(cells.begin());
         auto result = cells.value(idList(categories));
         if (!result) return failed(result);
         *value = *result;

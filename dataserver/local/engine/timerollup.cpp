@@ -78,7 +78,7 @@ Result<std::optional<std::vector<Number>>> Dispatcher::valuesAt(const CellReques
     for (std::size_t column = 0; column < columns.size(); ++column) {
         group.column = columns[column].owner;
         group.fold = foldOf(columns[column]);
-        LOCAL_TRY(rows_->totals(group));
+        TRY(rows_->totals(group));
         for (std::size_t i = 0; i < parts.size(); ++i)
             parts[i][column] = group.totals[i].number(group.fold, columns[column].decimals);
     }
@@ -168,12 +168,12 @@ Result<Number> Dispatcher::overPeriods(const CellRequest& request, std::size_t t
         return {};
     };
     for (std::size_t i = 0; i < periods.leaves.size(); ++i)
-        LOCAL_TRY(add(periods.leaves[i], *known ? &(**known)[i] : nullptr, true));
+        TRY(add(periods.leaves[i], *known ? &(**known)[i] : nullptr, true));
     // dispatcher.h tells what becomes of rows that belong to no single period.
     const bool partial = addsUp(measure);
     const bool extreme = kind == RollupKind::Minimum || kind == RollupKind::Maximum;
     if (!partial || !extreme || total.isMissing())
-        for (const Coordinate& period : periods.summaries) LOCAL_TRY(add(period, nullptr, !partial));
+        for (const Coordinate& period : periods.summaries) TRY(add(period, nullptr, !partial));
     return total.number();
 }
 

@@ -149,29 +149,29 @@ Result<> ChildrenData::begin(std::span<const QmdsId> categories, std::span<const
         if (category->parents + category->alternateParents > 0) query_.categories.push_back(id);
         auto children = cube_.links.children(*category, Link::Main);
         if (!children) return failed(children);
-        LOCAL_TRY(keepVisible(cube_, *children));
+        TRY(keepVisible(cube_, *children));
         Listed listed{id, {}, {}, {}, {}};
         for (const std::uint32_t child : *children) listed.children.emplace(child, listed.children.size());
-        LOCAL_TRY(walkTree(
-            cube_, id, Direction::Down, {Link::Main}, [&](const CategoryRecord& one, std::uint32_t) -> Result<Next> {
-                auto open = isVisible(cube_, one);
-                if (!open) return failed(open);
-                if (*open) listed.below.insert(one.id);
-                if (*open && onlyHoldsRows(one)) {
-                    auto above = cube_.links.parents(one, Link::Main);
-                    if (!above) return failed(above);
-                    const auto isBelow = [&](std::uint32_t parent) { return listed.below.contains(parent); };
-                    if (const auto shown = std::ranges::find_if(*above, isBelow); shown != above->end())
-                        listed.shownAs.emplace(one.id, *shown);
-                }
-                if (*open && cube_.virtualCube) {
-                    UnitedCategories& all = cube_.virtualCube->categories;
-                    auto known = all.find(one.id);
-                    if (!known) return failed(known);
-                    for (const auto member : all.closedIn(**known)) listed.closed.emplace(member, one.id);
-                }
-                return *open ? Next::Further : Next::Beside;
-            }));
+        TRY(walkTree(cube_, id, Direction::Down, {Link::Main},
+                     [&](const CategoryRecord& one, std::uint32_t) -> Result<Next> {
+                         auto open = isVisible(cube_, one);
+                         if (!open) return failed(open);
+                         if (*open) listed.below.insert(one.id);
+                         if (*open && onlyHoldsRows(one)) {
+                             auto above = cube_.links.parents(one, Link::Main);
+                             if (!above) return failed(above);
+                             const auto isBelow = [&](std::uint32_t parent) { return listed.below.contains(parent); };
+                             if (const auto shown = std::ranges::find_if(*above, isBelow); shown != above->end())
+                                 listed.shownAs.emplace(one.id, *shown);
+                         }
+                         if (*open && cube_.virtualCube) {
+                             UnitedCategories& all = cube_.virtualCube->categories;
+                             auto known = all.find(one.id);
+                             if (!known) return failed(known);
+                             for (const auto member : all.closedIn(**known)) listed.closed.emplace(member, one.id);
+                         }
+                         return *open ? Next::Further : Next::Beside;
+                     }));
         listed_.push_back(std::move(listed));
     }
     if (!rollupGroup.empty()) {
@@ -245,8 +245,8 @@ Result<> ChildrenData::forEachShownRow(Shown shown, Use use) {
         for (std::size_t i = 0; i < listed_.size(); ++i) ofOwner.push_back(shown(piece, i));
         std::vector<DetailReader> readers(piece.streams.begin(), piece.streams.end());
         for (unsigned block = 0; block < piece.piece.blocks(); ++block) {
-            LOCAL_TRY(goOn());
-            LOCAL_TRY(forEachRow(readers, block, [&](unsigned word, unsigned bit) -> Result<> {
+            TRY(goOn());
+            TRY(forEachRow(readers, block, [&](unsigned word, unsigned bit) -> Result<> {
                 for (std::size_t i = 0; i < ids.size(); ++i) {
                     ids[i] = ofOwner[i][piece.ownerOf(i, block, word, bit)];
                     if (ids[i] == None) return {};
@@ -273,7 +273,7 @@ void ChildrenData::Combinations::add(const std::vector<std::uint32_t>& ids) {
 
 Result<> ChildrenData::tellCombinations(const Counted& counted) {
     Combinations combinations(listed_.size());
-    LOCAL_TRY(forEachShownRow(
+    TRY(forEachShownRow(
         [this](const DetailPiece& piece, std::size_t number) { return childrenOf(piece, number); },
         [&](const std::vector<std::uint32_t>& ids, auto&, unsigned, unsigned) { combinations.add(ids); }));
     return tellCells(combinations, counted);
@@ -294,7 +294,7 @@ Result<> ChildrenData::tellCells(const Combinations& combinations, const Counted
                 cells.add(cell);
             }
         std::vector<QmdsValue> values(cells.size());
-        LOCAL_TRY(cells.compute(values));
+        TRY(cells.compute(values));
         auto next = values.begin();
         for (std::size_t number = first; number < last;
              ++number, next += static_cast<std::ptrdiff_t>(measures_.size())) {
@@ -361,12 +361,12 @@ Result<> tellChildren(CubeConnection& cube, std::span<const QmdsId> categories, 
         !data.values || !callback || data.idsPerRow < categories.size() || data.valuesPerRow < measures.size())
         return fail(Error::InvalidArgument, Location::Query);
     Cells& cells = cellsOf(cube);
-    LOCAL_TRY(cells.begin());
-    LOCAL_TRY(cells.setContext({}));
+    TRY(cells.begin());
+    TRY(cells.setContext({}));
     Batch batch(data, callback, context);
     ChildrenData children(cube, measures, batch);
-    LOCAL_TRY(children.begin(categories, rollupGroup));
-    LOCAL_TRY(mode == Children ? children.tellCombinations(counted) : children.tellRows());
+    TRY(children.begin(categories, rollupGroup));
+    TRY(mode == Children ? children.tellCombinations(counted) : children.tellRows());
     batch.finish();
     return {};
 }

@@ -210,7 +210,7 @@ Result<std::vector<QmdsValue>> Ranking::valuesOf(const std::vector<Ids>& combina
     ManyCells cells(cube_, [this] { return cube_.goesOn(++steps_); });
     for (const Ids& ids : combinations) cells.add(ids);
     std::vector<QmdsValue> values(cells.size());
-    LOCAL_TRY(cells.compute(values));
+    TRY(cells.compute(values));
     return values;
 }
 
@@ -249,7 +249,7 @@ Result<std::size_t> Ranking::run() {
         if (!answer) return failed(answer);
         bounded = *answer;
     }
-    LOCAL_TRY(bounded ? search() : computeAll(ends, qmds::unpack(*top)));
+    TRY(bounded ? search() : computeAll(ends, qmds::unpack(*top)));
     if (bounded)
         best_.arrange(ends, axes_);
     else
@@ -313,7 +313,7 @@ Result<bool> Ranking::isBounded() {
     auto request = cells.request(question_.categories);
     if (!request) return failed(request);
     std::vector<RowQuery> queries;
-    LOCAL_TRY(cells.dispatcher().collect(*request, queries));
+    TRY(cells.dispatcher().collect(*request, queries));
     for (RowQuery& query : queries) {
         query.fold = Fold::Smallest;
         auto total = cells.stored().total(query);
@@ -335,7 +335,7 @@ Result<> Ranking::search() {
     for (const std::uint16_t depth : question_.depths) start.depths.push_back(levelsOf(depth));
     std::vector<Open> open, lot{std::move(start)};
     while (!lot.empty()) {
-        LOCAL_TRY(expand(lot, open));
+        TRY(expand(lot, open));
         best_.cut(question_.count);
         std::ranges::make_heap(open, isWorse);
         lot.clear();
@@ -428,7 +428,7 @@ extern "C" QmdsStatus qmdsmvGetRankedDescendants(void* driver, QmdsConnection co
         if (count == 0 || !categories || !depths || wanted == 0 || (!percent && (!tuples || wanted > capacity)))
             return fail(Error::InvalidArgument, Location::Query);
         Cells& cells = cellsOf(cube);
-        LOCAL_TRY(cells.begin());
+        TRY(cells.begin());
         const ContextForNow contextForNow(cells);
         // The categories that are ranked give way to those below them, the rest of the context stays.
         std::vector<QmdsId> context = cells.context().categories;
@@ -436,9 +436,9 @@ extern "C" QmdsStatus qmdsmvGetRankedDescendants(void* driver, QmdsConnection co
             if (std::erase(context, id) == 0) return fail(Error::InvalidArgument, Location::Query, id);
         const MeasureEntry* measure = cube.measures.find(cells.context().measure);
         if (!measure) return fail(Error::NoMeasure, Location::Query);
-        if (percent) LOCAL_TRY(checkPercent(cube, *measure, wanted));
+        if (percent) TRY(checkPercent(cube, *measure, wanted));
         context.push_back(measure->id);
-        LOCAL_TRY(cells.setContext(context));
+        TRY(cells.setContext(context));
         cells.showMissing(true);
 
         const Question question{{categories, count}, {depths, count},  wanted,

@@ -11,6 +11,7 @@
 #include "dataserver/cubestore/storageops.h"
 #include "dataserver/local/context.h"
 #include "platform/paths/paths.h"
+#include "platform/threads/tests/quietfork.h"
 
 namespace local::testing {
 
@@ -58,7 +59,7 @@ class DynamicCube {
 // Runs `body` in a child process. Its failed expectations fail the test, too.
 template <class Body>
 void inAnotherProcess(Body body) {
-    const pid_t child = ::fork();
+    const pid_t child = ::testing::quietFork();
     if (child == 0) {
         body();
         std::fflush(nullptr);

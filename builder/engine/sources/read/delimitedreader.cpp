@@ -6,7 +6,7 @@
 #include <emmintrin.h>
 #endif
 
-#include "platform/try.h"
+#include "platform/result.h"
 
 namespace engine {
 namespace {

@@ -8,7 +8,7 @@
 #include <cerrno>
 #include <cstring>
 
-#include "platform/try.h"
+#include "platform/result.h"
 
 namespace engine {
 namespace {

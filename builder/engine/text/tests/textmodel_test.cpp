@@ -25,7 +25,7 @@
 #include "builder/engine/text/synchronisation.h"
 #include "builder/engine/text/typed.h"
 #include "builder/engine/text/writer.h"
-#include "platform/try.h"
+#include "platform/result.h"
 
 namespace engine {
 namespace {

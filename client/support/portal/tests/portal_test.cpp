@@ -1,5 +1,6 @@
 // Servers in processes of their own, from well-behaved to hostile.
 #include "client/support/portal/portal.h"
+#include "platform/threads/tests/quietfork.h"
 
 #include <arpa/inet.h>
 #include <sys/socket.h>
@@ -29,7 +30,7 @@ class Server {
         EXPECT_EQ(listen(listener, 1), 0);
         EXPECT_EQ(getsockname(listener, reinterpret_cast<sockaddr*>(&address), &size), 0);
         port = ntohs(address.sin6_port);
-        process_ = fork();
+        process_ = ::testing::quietFork();
         if (process_ == 0) {
             std::signal(SIGPIPE, SIG_IGN);
             const int connection = accept(listener, nullptr, nullptr);

@@ -10,6 +10,7 @@
 #include "dataserver/api/query/tests/assembler.h"
 #include "dataserver/api/query/tests/shopcube.h"
 #include "dataserver/api/tests/apifixture.h"
+#include "platform/threads/tests/quietfork.h"
 
 using namespace qmds;
 
@@ -33,7 +34,7 @@ class QueryTest : public ApiTest {
 
     // In a process of its own, as builders do.
     static void buildElsewhere(const std::string& path) {
-        const pid_t builder = fork();
+        const pid_t builder = ::testing::quietFork();
         if (builder == 0) {
             qmdsProcessInitialize("builder");
             shopcube::build(qmdsInitial(), path);

@@ -8,6 +8,7 @@
 
 #include "dataserver/local/build/tests/buildcube.h"
 #include "dataserver/local/build/tests/storedrows.h"
+#include "platform/threads/tests/quietfork.h"
 
 namespace local::testing {
 namespace {
@@ -177,7 +178,7 @@ TEST(Build, AKillLeavesTheLastCommit) {
     }
     std::uint32_t before = 1;
     for (int delay = 5; delay < 120; delay += 23) {
-        const pid_t child = ::fork();
+        const pid_t child = ::testing::quietFork();
         if (child == 0) {
             CubeBuild build(CubeBuild::Existing(), *path);
             while (true) {

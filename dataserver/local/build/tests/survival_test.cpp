@@ -12,6 +12,7 @@
 #include "dataserver/cubestore/tests/failingdisk.h"
 #include "dataserver/local/build/tests/buildcube.h"
 #include "dataserver/local/build/tests/storedrows.h"
+#include "platform/threads/tests/quietfork.h"
 
 namespace local::testing {
 namespace {
@@ -53,7 +54,7 @@ void dieNow() {
 }
 template <class Work>
 void runKilled(Work work) {
-    const pid_t child = ::fork();
+    const pid_t child = ::testing::quietFork();
     if (child == 0) {
         work();
         ::_exit(1);
@@ -171,7 +172,7 @@ TEST(CubeOfSeveralFiles, HasAllOfACommitOrNothing) {
     // Many find the half commit at the same time.
     std::array<pid_t, 8> readers;
     for (pid_t& reader : readers)
-        if ((reader = ::fork()) == 0) ::_exit(total(*path) == 5 ? 0 : 1);
+        if ((reader = ::testing::quietFork()) == 0) ::_exit(total(*path) == 5 ? 0 : 1);
     for (const pid_t reader : readers) {
         int status = 0;
         EXPECT_EQ(::waitpid(reader, &status, 0), reader);
@@ -244,7 +245,7 @@ class EachWriteFails : public ::testing::TestWithParam<DiskFault> {
         for (int write = static_cast<int>(fault); progress.hasFailed; write += 4) {
             SCOPED_TRACE("write " + std::to_string(write));
             progress.hasFailed = fault == DiskFault::Killed;
-            const pid_t child = ::fork();
+            const pid_t child = ::testing::quietFork();
             if (child == 0) {
                 work(write, fault);
                 ::_exit(HasFailure() ? 1 : 0);
@@ -303,7 +304,7 @@ TEST(CubeOfSeveralFiles, SurvivesKillsAtAnyMoment) {
     makeCube(*path, ";MultiFile=3");
     double before = total(*path);
     for (int delay = 5; delay < 100; delay += 6) {
-        const pid_t child = ::fork();
+        const pid_t child = ::testing::quietFork();
         if (child == 0) {
             CubeBuild build(CubeBuild::Existing(), *path);
             while (true) {

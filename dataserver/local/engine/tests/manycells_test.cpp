@@ -8,6 +8,7 @@
 #include "dataserver/local/engine/listedcells.h"
 #include "dataserver/local/engine/tests/rowscube.h"
 #include "dataserver/util/opcodes.h"
+#include "platform/threads/tests/quietfork.h"
 
 using namespace local;
 using namespace local::testing;
@@ -131,7 +132,7 @@ TEST(ManyCells, AreTheSameOnAnyProcessorAndAnyNumberOfThreads) {
             // The number of threads is chosen once in a process, so each run has its own and sends its values here.
             int ends[2];
             ASSERT_EQ(::pipe(ends), 0);
-            const pid_t child = ::fork();
+            const pid_t child = ::testing::quietFork();
             if (child == 0) {
                 ::setenv("MIRVANE_THREADS", threads, 1);
                 useKernels(table);
