@@ -44,11 +44,18 @@ int registerService(const QDBusConnection& bus) {
     return 0;
 }
 
+// While the program ends, Qt's thread for the bus wouldn't get to clean up behind itself.
+struct Connection {
+    ~Connection() { QDBusConnection::disconnectFromBus(bus.name()); }
+    const QDBusConnection bus = QDBusConnection::sessionBus();
+};
+
 }  // namespace
 
 int main(int count, char** arguments) {
     QCoreApplication application(count, arguments);
-    const QDBusConnection bus = QDBusConnection::sessionBus();
+    const Connection connection;
+    const QDBusConnection& bus = connection.bus;
     if (!bus.isConnected()) return fail("There is no session bus: " + bus.lastError().message());
     if (!isServing(application.arguments())) return registerService(bus);
     try {

@@ -73,6 +73,7 @@ TEST(TreeService, LetsScriptsUseATree) {
 
     tree.reset();
     EXPECT_EQ(call("/", "GetTreeDispatch", {1}).value<QDBusObjectPath>().path(), "/");
+    for (const char* name : {"program", "script"}) QDBusConnection::disconnectFromBus(name);
 }
 
 }  // namespace
