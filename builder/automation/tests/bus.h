@@ -1,6 +1,10 @@
 // A session bus of one's own, on which the server is registered.
 #pragma once
 
+#ifdef __SANITIZE_ADDRESS__
+#include <sanitizer/lsan_interface.h>
+#endif
+
 #include <QDBusConnection>
 #include <QDBusConnectionInterface>
 #include <QDBusMessage>
@@ -37,8 +41,16 @@ class TestBus {
         daemon_.kill();
         daemon_.waitForFinished();
     }
-    QDBusConnection connect(const QString& name) const { return QDBusConnection::connectToBus(address_, name); }
-    const QString& address() const { return address_; }
+    QDBusConnection connect(const QString& name) const {
+#ifdef __SANITIZE_ADDRESS__
+        // The first connection starts Qt's thread for all buses, which now and then outlives the search for leaks.
+        const __lsan::ScopedDisabler passedOver;
+#endif
+        return QDBusConnection::connectToBus(address_, name);
+    }
+    const QString& address() const {
+        return address_;
+    }
 
   private:
     QProcess daemon_;
