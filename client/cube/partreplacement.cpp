@@ -7,6 +7,8 @@
 #include <algorithm>
 #include <cstdio>
 #include <filesystem>
+#include <iterator>
+#include <optional>
 #include <sstream>
 #include <string_view>
 #include <utility>
@@ -76,6 +78,51 @@ bool rename(const Move& move) {
     return std::rename(move.file.c_str(), move.place.c_str()) == 0;
 }
 
+// They lie beside the part, whatever folder it names.
+std::vector<fs::path> membersOf(QmdsConnection part, const fs::path& folder) {
+    constexpr QmdsId memberList = 0x80000001;
+    constexpr auto kind = static_cast<std::uint16_t>(qmds::TextKind::Database);
+    std::string list(UINT16_MAX, '\0');
+    if (qmdsGetText(part, memberList, kind, list.data(), UINT16_MAX) != qmds::StatusOk) return {};
+    std::vector<fs::path> members;
+    std::istringstream names(list.substr(0, list.find('\0')));
+    for (std::string name; std::getline(names, name, '|');) members.push_back(folder / fs::path(name).filename());
+    return members;
+}
+
+// A copy that asks for a password can't be opened, but still has the name that its original gave it.
+bool isCopy(const fs::path& file, const fs::path& original) {
+    constexpr std::size_t maxSource = 4097, maxName = 129;
+    std::string source(maxSource, '\0'), name(maxName, '\0');
+    return qmdsGetHeader(file.c_str(), source.data(), name.data()) == qmds::StatusOk &&
+           name.c_str() == original.stem().string();
+}
+
+// The members that a part names; nothing when it can't be opened.
+std::optional<std::vector<fs::path>> membersOf(QmdsClient client, const fs::path& part) {
+    const QmdsConnection opened = qmdsOpen(client, part.c_str(), nullptr, nullptr, nullptr, nullptr, nullptr, nullptr);
+    if (opened == 0) return std::nullopt;
+    auto members = membersOf(opened, part.parent_path());
+    qmdsClose(opened);
+    return members;
+}
+
+// Copies of the part that somebody made by hand share its members, and so does the part when a copy is replaced.
+void leaveWhatOthersNeed(QmdsClient client, const fs::path& target, std::vector<fs::path>& members) {
+    std::error_code error;
+    for (fs::directory_iterator file(target.parent_path(), error), end; file != end && !error; file.increment(error)) {
+        if (members.empty()) return;
+        const fs::path& other = file->path();
+        if (!file->is_regular_file(error) || other == target || other == definitionOf(target)) continue;
+        if (std::ranges::find(members, other) != members.end()) continue;
+        if (const auto needed = membersOf(client, other))
+            std::erase_if(members,
+                          [&](const fs::path& one) { return std::ranges::find(*needed, one) != needed->end(); });
+        else if (isCopy(other, target))
+            members.clear();
+    }
+}
+
 }  // namespace
 
 PartReplacement::PartReplacement(const Connection& source, std::string target)
@@ -109,32 +156,13 @@ std::vector<std::string> PartReplacement::newMembers() const {
     return members;
 }
 
-std::vector<std::string> PartReplacement::oldMembers(const Connection* replaced) const {
-    constexpr QmdsId memberList = 0x80000001;
-    constexpr auto kind = static_cast<std::uint16_t>(qmds::TextKind::Database);
-    const QmdsConnection opened =
-        replaced != nullptr ? replaced->number()
-                            : qmdsOpen(client_, target_.c_str(), nullptr, nullptr, nullptr, nullptr, nullptr, nullptr);
-    std::vector<std::string> members;
-    std::string list(UINT16_MAX, '\0');
-    if (opened != 0 && qmdsGetText(opened, memberList, kind, list.data(), UINT16_MAX) == qmds::StatusOk) {
-        std::istringstream names(list.substr(0, list.find('\0')));
-        const fs::path target(target_);
-        // The file may be a copy of a part under another name, which still needs its members.
-        for (std::string name; std::getline(names, name, '|');)
-            if (const fs::path file = fs::path(name).filename(); file.string().starts_with(target.stem().string()))
-                members.push_back(target.parent_path() / file);
-    }
-    if (replaced == nullptr && opened != 0) qmdsClose(opened);
-    return members;
-}
-
 bool PartReplacement::takePlace(const Connection* replaced) {
     std::error_code error;
     const auto rights = fs::status(target_, error).permissions();
     if (error) return false;
     const fs::path parent = fs::path(target_).parent_path();
-    const std::vector<std::string> old = oldMembers(replaced);
+    std::vector<fs::path> old = replaced != nullptr ? membersOf(replaced->number(), parent)
+                                                    : membersOf(client_, target_).value_or(std::vector<fs::path>());
     std::vector<Move> members;
     for (const std::string& file : newMembers()) members.push_back({file, parent / fs::path(file).filename()});
     const Move part{path_, target_};
@@ -143,11 +171,15 @@ bool PartReplacement::takePlace(const Connection* replaced) {
     const bool done = std::ranges::all_of(members, isReady) && isReady(part) && std::ranges::all_of(members, rename) &&
                       platform::flushFolder(parent) && rename(part);
     (void)platform::flushFolder(parent);  // only a power cut could undo it
-    std::vector<std::string> useless;
-    if (done && !old.empty()) useless = old, useless.push_back(definitionOf(target_));
+    std::vector<fs::path> useless;
+    if (done && !old.empty()) {
+        useless.push_back(definitionOf(target_));
+        leaveWhatOthersNeed(client_, target_, old);
+        std::ranges::copy(old, std::back_inserter(useless));
+    }
     if (!done)
-        for (const Move& member : members) useless.push_back(member.place);
-    for (const std::string& file : useless) fs::remove(file, error);
+        for (const Move& member : members) useless.emplace_back(member.place);
+    for (const fs::path& file : useless) fs::remove(file, error);
     return done;
 }
 

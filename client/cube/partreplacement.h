@@ -2,7 +2,8 @@
 //
 // A part of a cube that is made of others has several files: members, and one that names them. The new members get
 // names and places of their own first. Then that one file is renamed, and with it the whole part is new: whoever opens
-// it meanwhile, or after a kill, finds all of the old one or all of the new one.
+// it meanwhile, or after a kill, finds all of the old one or all of the new one. Then the old members go, but for those
+// that another part in the folder names.
 #pragma once
 
 #include <string>
@@ -29,7 +30,6 @@ class PartReplacement {
 
   private:
     std::vector<std::string> newMembers() const;
-    std::vector<std::string> oldMembers(const Connection* replaced) const;
 
     QmdsClient client_;
     std::string target_, folder_, path_;

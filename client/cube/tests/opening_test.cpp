@@ -368,11 +368,24 @@ TEST_F(PartsOfJoinedCubes, FollowTheirOriginalAndCanBeSavedOver) {
     EXPECT_THAT(filesOfPart(), ElementsAre("part.mdc"));
 }
 
-TEST_F(PartsOfJoinedCubes, StayWhenACopyIsSavedOver) {
-    const std::string copy = settings.file("copy.mdc");
+TEST_F(PartsOfJoinedCubes, ShareMembersWithCopiesMadeByHand) {
+    const auto costsOf = [this](const std::string& file) {
+        const Cube cube(server, {.source = file, .refresh = false});
+        return numbers(cube.values({Ids{Tea}, Ids{Costs}}))[0];
+    };
+    const std::string copy = settings.file("p.mdc"), backup = settings.file("part.mdc.old");
     std::filesystem::copy_file(part, copy);
     Cube(server, {.source = path}).extract(Ids{Tea}, copy);
-    EXPECT_EQ(costs(false), 11);
+    EXPECT_EQ(costsOf(part), 11);
+
+    std::filesystem::copy_file(part, backup);
+    buildAnew(20);
+    EXPECT_EQ(costs(), 111);
+    std::filesystem::rename(backup, copy);
+    EXPECT_EQ(costsOf(copy), 11);
+    std::filesystem::remove(copy);
+    buildAnew(30);
+    EXPECT_EQ(costs(), 211);
 }
 
 TEST_F(PartsOfJoinedCubes, AreTheOldOrTheNewOneAfterAKill) {
