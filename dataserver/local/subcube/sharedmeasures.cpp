@@ -93,6 +93,16 @@ Result<bool> SubcubePlan::canBeCopied(const std::vector<End>& ends) {
     return true;
 }
 
+// Whether its shares in the periods where it ends, and not below, make up those of longer ones: a calculation is worked
+// out in the shortest periods there are.
+bool SubcubePlan::isAddedUpInTime(const MeasureEntry& measure, const std::vector<End>& ends) const {
+    for (std::size_t i = 0; i < ends.size(); ++i) {
+        const bool isTime = cube_->dimensions[dimensions_[i].place].flags & qmds::FlagTimeDimension;
+        if (isTime && !ends[i].within.empty() && ends[i].kind != AlwaysMissing) return !isAlikeInTime(measure);
+    }
+    return false;
+}
+
 // A hidden copy of a measure that has, in the dimensions of `atEnd`, its values only where another measure ends.
 std::uint32_t SubcubePlan::copyOf(std::uint32_t measure, const std::vector<End>& ends, const std::vector<bool>& atEnd) {
     Measure copy{cube_->measures.indexOf(measure), true, true};
@@ -151,7 +161,8 @@ Result<> SubcubePlan::takeFromAbove() {
             leaves_, [&](const Leaf& leaf) { return leaf.measure == measure.id && leaf.kind == SharedValue; });
         if (std::ranges::count(above, true) > 0) {
             auto alike = TRY(isAlikeInMembers(measure.id, ends, hasShares));
-            const bool lacksShares = hasShares && (!can || (isShared && !isProportional(measure)));
+            const bool lacksShares =
+                hasShares && (!can || (isShared && (!isProportional(measure) || isAddedUpInTime(measure, ends))));
             if (!alike || lacksShares) leftOut_.insert(measure.id);
         }
         if (!can || leftOut_.contains(measure.id)) continue;

@@ -104,6 +104,7 @@ class SubcubePlan {
     Result<bool> isAllocated(std::uint32_t measure);
     Result<std::vector<End>> endsOf(const MeasureEntry& measure);
     Result<bool> canBeCopied(const std::vector<End>& ends);
+    bool isAddedUpInTime(const MeasureEntry& measure, const std::vector<End>& ends) const;
     Result<bool> isAlikeInMembers(std::uint32_t measure, const std::vector<End>& ends, bool hasShares);
     Result<> takeFromAbove();
     void calculate(std::size_t measure, std::uint32_t copy, const std::vector<End>& ends);

@@ -378,7 +378,7 @@ TEST(RandomSubcubes, HaveTheValuesOfTheirSource) {
     };
     std::vector<unsigned> seeds(18);
     std::iota(seeds.begin(), seeds.end(), 0u);
-    seeds.insert(seeds.end(), {334, 371, 482, 510, 3032});  // cubes in which rare features meet
+    seeds.insert(seeds.end(), {334, 371, 482, 510, 3032, 11178032});  // cubes in which rare features meet
     for (unsigned seed : seeds) {
         seed += 5000u * GTEST_FLAG_GET(random_seed);  // other cubes: --gtest_random_seed=<number>
         const Features& features = all[seed % std::size(all)];
