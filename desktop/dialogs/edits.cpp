@@ -6,6 +6,7 @@
 #include <QKeyEvent>
 #include <QMouseEvent>
 #include <QPainter>
+#include <QPlainTextEdit>
 
 #include "desktop/palette.h"
 #include "desktop/text.h"
@@ -96,6 +97,13 @@ void QuietLabel::follow() {
 void QuietLabel::changeEvent(QEvent* event) {
     if (event->type() == QEvent::PaletteChange) follow();
     QLabel::changeEvent(event);
+}
+
+QString typedText(const QPlainTextEdit& field) {
+    QString text = field.document()->toRawText();
+    for (QChar& sign : text)
+        if (sign == QChar::ParagraphSeparator || sign == QChar::LineSeparator) sign = u'\n';
+    return text;
 }
 
 void neverEmpty(QLineEdit& edit) {

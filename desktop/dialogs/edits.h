@@ -7,6 +7,8 @@
 #include <QLabel>
 #include <QLineEdit>
 
+class QPlainTextEdit;
+
 namespace desktop {
 
 // Edits a name where it stands. It ends with one signal: the text, or none when it was cancelled; then it deletes
@@ -65,6 +67,10 @@ class QuietLabel : public QLabel {
   private:
     void follow();
 };
+
+// The text of a field with several lines. Blanks at which no line breaks stay, which Qt's own toPlainText() turns into
+// usual ones.
+QString typedText(const QPlainTextEdit& field);
 
 // Puts the text that the field has now back whenever it is left empty.
 void neverEmpty(QLineEdit& edit);

@@ -12,6 +12,7 @@
 #include <QSignalBlocker>
 
 #include "desktop/dialogs/dateedit.h"
+#include "desktop/dialogs/edits.h"
 #include "desktop/dialogs/numberedit.h"
 #include "desktop/guard.h"
 #include "desktop/style.h"
@@ -112,7 +113,7 @@ class Binder::Kinds {
       private:
         std::string typed() const {
             if constexpr (std::same_as<Control, QPlainTextEdit>)
-                return utf8(control_.toPlainText());
+                return utf8(typedText(control_));
             else if constexpr (std::same_as<Control, QComboBox>)
                 return utf8(control_.currentText());
             else

@@ -10,6 +10,7 @@
 #include "builder/language/installation.h"
 #include "builder/modelaccess/category.h"
 #include "desktop/dialogs/ask.h"
+#include "desktop/dialogs/edits.h"
 #include "desktop/guard.h"
 #include "desktop/palette.h"
 #include "desktop/text.h"
@@ -34,12 +35,11 @@ bool wouldJoin(char before, char behind) {
     return !isSign(before) && !isSign(behind);
 }
 
-// Names and texts keep blanks at which no line breaks, which Qt's own toPlainText() turns into usual ones.
-std::string textOf(const QTextDocument& document) {
-    QString text = document.toRawText();
+// Only names and texts have blanks at which no line breaks; elsewhere they are usual ones.
+std::string calculationIn(const QPlainTextEdit& field) {
+    QString text = desktop::typedText(field);
     QChar quote;  // that is open
     for (QChar& sign : text) {
-        if (sign == QChar::ParagraphSeparator || sign == QChar::LineSeparator) sign = u'\n';
         if (sign == quote)
             quote = QChar();
         else if (quote.isNull() && (sign == u'"' || sign == u'\''))
@@ -78,7 +78,7 @@ void ExpressionEdit::readAgain() {
 void ExpressionEdit::follow() {
     const bool isRead = revision_ == document()->revision();
     if (!isRead) {
-        text_ = textOf(*document());
+        text_ = calculationIn(*this);
         words_ = language_.read(text_);
         revision_ = document()->revision();
     }

@@ -11,6 +11,7 @@
 #include "builder/windows/shell/builderwindow.h"
 #include "builder/windows/shell/messages.h"
 #include "builder/windows/views/sources/previewrows.h"
+#include "desktop/dialogs/edits.h"
 #include "desktop/sheets/form.h"
 #include "desktop/sheets/sheet.h"
 #include "desktop/text.h"
@@ -103,7 +104,7 @@ class SqlEditPage : public desktop::Page {
         if (!field_->document()->isModified()) return true;
         if (!std::exchange(change_.begun, true)) change_.savepoint->beginStep();
         Savepoint step(change_.model());
-        storeSql(change_.model(), change_.query, desktop::utf8(field_->toPlainText()));
+        storeSql(change_.model(), change_.query, desktop::utf8(desktop::typedText(*field_)));
         tryRows(change_);
         step.keep();
         field_->document()->setModified(false);

@@ -9,6 +9,7 @@
 #include "builder/windows/views/sources/modifysql.h"
 #include "builder/windows/views/sources/sourcepages.h"
 #include "builder/windows/views/sources/sourcepreview.h"
+#include "desktop/dialogs/edits.h"
 #include "desktop/drawing.h"
 #include "desktop/guard.h"
 #include "desktop/text.h"
@@ -47,7 +48,7 @@ bool SqlPage::showObject(const LwObject& object) {
 bool SqlPage::applyChanges() {
     const bool stored = desktop::guarded([this] {
         const LwModel model = BuilderWindow::of(*this).document().model();
-        changeInOneStep(model, [&] { storeSql(model, query_, desktop::utf8(text_->toPlainText())); });
+        changeInOneStep(model, [&] { storeSql(model, query_, desktop::utf8(desktop::typedText(*text_))); });
     });
     if (stored) text_->document()->setModified(false);
     return stored;
