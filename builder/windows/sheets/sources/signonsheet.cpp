@@ -8,6 +8,7 @@
 #include <QPushButton>
 
 #include "builder/language/preferences.h"
+#include "builder/modelaccess/connectiontext.h"
 #include "builder/modelaccess/directoryclasses.h"
 #include "builder/windows/kinds.h"
 #include "builder/windows/sheets/shared/confirmpassword.h"
@@ -147,14 +148,14 @@ void SignOnConnectionPage::build() {
         types->setCurrentIndex(types->findData(desktop::qt(edit->databaseTypeName)));
         types->setEnabled(isOwn());
         change->setEnabled(isOwn() && !edit->databaseTypeName.empty());
-        connection->setText(desktop::qt(edit->connection.view()));
+        connection->setText(desktop::qt(withoutPasswords(edit->connection)));
     });
 }
 
 void SignOnConnectionPage::editConnection() {
-    std::string text(edit->connection.view());
+    std::string text = withoutPasswords(edit->connection);
     if (!ConnectionDialog(text, this).run()) return;
-    edit->connection = ClearText(text);
+    edit->connection = withPasswords(text, edit->connection);
     platform::wipe(text);
     sheet()->refresh();
 }

@@ -169,13 +169,27 @@ TEST(SourceSheets, KeepPasswordsToThemselves) {
     EXPECT_EQ(now->connection.view(), "Server=w;UID=%s;PWD=%s");
     EXPECT_EQ(now->databaseTypeName, "Nowhere");
     EXPECT_EQ(builder.text().find("sesame"), std::string::npos);
-    // Who is asked each time has none.
-    test::onDialog([](QWidget&) {
+    // Who is asked each time has none. One that was typed into the connection text isn't seen again.
+    test::onDialog([](QWidget& sheet) {
+        const auto edit = [&](std::string_view typed) {
+            test::onDialog([&](QWidget&) {
+                EXPECT_FALSE(test::find<QPlainTextEdit>("Connection").toPlainText().contains("sesame"));
+                test::enter("Connection", typed);
+                test::press("OK");
+            });
+            test::press("Edit");
+            EXPECT_EQ(sheet.findChild<QLabel*>("Connection String")->text(), "UID=%s;PWD=*****;Server=w");
+        };
         test::press("Prompt for password");
+        test::key("Ctrl+PgDown");
+        test::key("Ctrl+PgDown");
+        edit("UID=%s;PWD={open;sesame};Server=w");
+        edit("UID=%s;PWD=*****;Server=w");
         test::press("OK");
     });
     EXPECT_TRUE(builder.window.showProperties(signOn));
     EXPECT_TRUE(Edit<LwSignOn>(signOn)->password.empty());
+    EXPECT_EQ(Edit<LwSignOn>(signOn)->connection.view(), "UID=%s;PWD={open;sesame};Server=w");
 }
 
 TEST(ModifySql, TriesWhatIsTypedAndTakesItBack) {
@@ -192,7 +206,7 @@ TEST(ModifySql, TriesWhatIsTypedAndTakesItBack) {
     made->name = "Query";
     made->path = builder.file("sales.rqd");
     const LwDataSource query = made.update();
-    const std::string before = builder.text();
+    const std::string before = builder.text(), sql = "select * from sales where revenue > 5 -- prix\u00a0net";
     const auto change = [&](const char* end) {
         test::onDialog([=](QWidget& sheet) {
             test::checkWindow(sheet);
@@ -207,7 +221,7 @@ TEST(ModifySql, TriesWhatIsTypedAndTakesItBack) {
             });
             test::key("Ctrl+PgDown");
             test::key("Ctrl+A");
-            test::type("select * from sales where revenue > 5");
+            test::type(sql);
             test::key("Ctrl+PgDown");
             const GridRows* rows = test::find<DataGrid>("preview").rows();
             ASSERT_TRUE(rows);
@@ -221,7 +235,7 @@ TEST(ModifySql, TriesWhatIsTypedAndTakesItBack) {
     EXPECT_FALSE(change("Cancel"));
     EXPECT_EQ(builder.text(), before);
     EXPECT_TRUE(change("OK"));
-    EXPECT_EQ(Edit<LwDataSource>(query)->sql, "select * from sales where revenue > 5");
+    EXPECT_EQ(Edit<LwDataSource>(query)->sql, sql);
 
     // What the database refused was logged, without its password.
     builder.text();
