@@ -54,6 +54,7 @@ void ModelWizard::applySecurity() {
     if (!source.userClasses && !source.autoAccess) return;
     const LwModel model = window_.document().model();
     auto step = std::make_unique<Savepoint>(model);
+    if (source.onlySource) step->beginStep();  // Undo takes them back together with the source
     Edit<LwModel> settings(model);
     settings->directoryNamespace = source.directory;
     settings->useDirectory = source.autoAccess;
@@ -71,7 +72,12 @@ void ModelWizard::applySecurity() {
 
 bool ModelWizard::commit() {
     if (!isAsked(WizardPage::Security, source)) security_.reset();
-    made = makeSource(window_.document().model(), source);
+    const LwModel model = window_.document().model();
+    const auto make = [&] { made = makeSource(model, source); };
+    if (source.onlySource && !security_)
+        changeInOneStep(model, make);
+    else
+        make();
     if (security_) security_->keep();
     security_.reset();
     savepoint_->keep();

@@ -175,10 +175,7 @@ LwDataSource makeSource(const LwModel& model, const NewSource& source) {
         settings->name = source.modelName;
         settings.update();
     }
-    Edit<LwDataSource> draft = begin(model, source);
-    draft.verify();
-    if (source.onlySource) whole.beginStep();
-    const LwDataSource made = draft.update();
+    const LwDataSource made = begin(model, source).update();
     whole.keep();
     return made;
 }

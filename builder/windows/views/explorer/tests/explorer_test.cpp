@@ -26,25 +26,28 @@ constexpr SourceKind PackageRow{.type = SourceType::Package,
                                 .option = SourceOption::PackageModel,
                                 .authentication = true};
 
+void choosePackage(int pagesBeforeSecurity) {
+    test::onDialog([=](QWidget& wizard) {
+        for (int page = 0; page < pagesBeforeSecurity; ++page) test::press("Next");
+        test::onDialog([](QWidget&) {
+            test::enter("User ID", "ann");
+            test::enter("Password", UserPassword);
+            test::press("Log On");
+        });
+        test::press("Next");
+        test::checkWindow(wizard);  // models and packages
+        test::press("Next");
+        test::checkWindow(wizard);
+        test::press("Next");  // with AutoDesign
+    });
+}
+
 struct Packaged : Builder {
     explicit Packaged(ScriptedPackages& service) : Builder(allKinds(), &service) {
         service.useDatabase(file("package.db"));
         makeDirectory();
         document.startNew();
-        test::onDialog([](QWidget& wizard) {
-            constexpr int BeforeSecurity = 3;
-            for (int page = 0; page < BeforeSecurity; ++page) test::press("Next");
-            test::onDialog([](QWidget&) {
-                test::enter("User ID", "ann");
-                test::enter("Password", UserPassword);
-                test::press("Log On");
-            });
-            test::press("Next");
-            test::checkWindow(wizard);  // models and packages
-            test::press("Next");
-            test::checkWindow(wizard);
-            test::press("Next");  // with AutoDesign
-        });
+        choosePackage(3);
         ModelWizard wizard(window, NewSource(false, SourceType::None, {&PackageRow}));
         EXPECT_TRUE(wizard.run());
         window.showStandardViews();
@@ -63,6 +66,21 @@ struct Packaged : Builder {
         test::key("Space");
     }
 };
+
+// Its user classes go with it.
+TEST(PackageSource, IsTakenBackInOneStep) {
+    ScriptedPackages service;
+    Builder builder(allKinds(), &service);
+    makeDirectory();
+    builder.document.startNew();
+    const std::string before = builder.text();
+    choosePackage(1);
+    ModelWizard wizard(builder.window, NewSource(true, SourceType::None, {&PackageRow}));
+    ASSERT_TRUE(wizard.run());
+    ASSERT_TRUE(builder.model().findUserClass("Clerks"));
+    test::choose(Undo);
+    EXPECT_EQ(builder.text(), before);
+}
 
 TEST(Explorer, LeadsFromThePackageToTotals) {
     ScriptedPackages service;
