@@ -1,7 +1,10 @@
 #include "builder/automation/program/server.h"
 
 #include <QCoreApplication>
+#include <QDBusConnectionInterface>
 #include <QDBusObjectPath>
+#include <QTimer>
+#include <chrono>
 
 namespace loomauto {
 namespace {
@@ -10,6 +13,9 @@ constexpr int NoLimit = 0x7FFFFFFF;
 
 // What a process that has a client already asks of the next one, for somebody who was late.
 constexpr char CreateFor[] = "CreateFor";
+
+// The bus drops the call of a client that died while the server was started for it.
+constexpr std::chrono::minutes WaitForClient(1);
 
 }  // namespace
 
@@ -24,7 +30,20 @@ Server::Server(Session& session, QDBusConnection bus)
 }
 
 bool Server::open() {
-    return bus_.registerVirtualObject("/", this, QDBusConnection::SubPath) && bus_.registerService(WellKnownName);
+    if (!bus_.registerVirtualObject("/", this, QDBusConnection::SubPath) || !bus_.registerService(WellKnownName))
+        return false;
+    QTimer::singleShot(WaitForClient, this, [this] {
+        if (!hasClient()) leave();
+    });
+    return true;
+}
+
+// Without the name nobody new comes. Whose call is here already is still served.
+void Server::leave() {
+    bus_.unregisterService(WellKnownName);
+    QTimer::singleShot(0, this, [this] {
+        if (!hasClient()) QCoreApplication::quit();
+    });
 }
 
 QString Server::introspect(const QString& path) const {
@@ -46,8 +65,13 @@ bool Server::handleMessage(const QDBusMessage& message, const QDBusConnection& b
 // A call that was under way when the first client came is passed on. It waits here for the answer: later it would wait
 // for all that the first client does.
 QDBusMessage Server::create(const QDBusMessage& message, const QString& client) {
-    if (client_.watchedServices().isEmpty()) {
+    if (!hasClient()) {
         client_.addWatchedService(client);
+        if (!bus_.interface()->isServiceRegistered(client)) {  // it died before anybody watched it
+            client_.removeWatchedService(client);
+            leave();
+            return message.createErrorReply(QDBusError::NoReply, "The client is gone.");
+        }
         bus_.unregisterService(WellKnownName);
         return message.createReply({bus_.baseService(), QVariant::fromValue(QDBusObjectPath("/Application"))});
     }

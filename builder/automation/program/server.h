@@ -1,7 +1,7 @@
 // One client's builder on the session bus.
 //
 // Clients call Create at "/" of the well-known name. The first call gives the name up, so the next one starts a process
-// of its own. The server ends with its client's connection, with the bus, or by Quit.
+// of its own. The server ends with its client's connection, with the bus, by Quit, or when no client comes.
 #pragma once
 
 #include <QDBusServiceWatcher>
@@ -23,6 +23,8 @@ class Server : public automation::Service {
     bool handleMessage(const QDBusMessage& message, const QDBusConnection& bus) override;
 
   private:
+    bool hasClient() const { return !client_.watchedServices().isEmpty(); }
+    void leave();
     QDBusMessage create(const QDBusMessage& message, const QString& client);
 
     QDBusConnection bus_;

@@ -89,6 +89,17 @@ TEST_F(Server, EndsAfterTheBuildOfAKilledClient) {
     EXPECT_TRUE(becomes([&] { return ::kill(server, 0) != 0; }));
 }
 
+TEST_F(Server, EndsWhenItsClientWasGoneBeforeItCame) {
+    const QDBusConnection other = bus.connect("other");
+    other.interface()->startService(Loomwright);
+    const auto server = static_cast<pid_t>(other.interface()->servicePid(Loomwright).value());
+    QDBusMessage create = QDBusMessage::createMethodCall(Loomwright, "/", Loomwright, "CreateFor");
+    create << ":1.987654321";  // nobody's name
+    EXPECT_EQ(other.call(create, QDBus::Block, Patience).type(), QDBusMessage::ErrorMessage);
+    EXPECT_TRUE(becomes([&] { return ::kill(server, 0) != 0; }));
+    QDBusConnection::disconnectFromBus("other");
+}
+
 TEST_F(Server, EndsWithItsBus) {
     std::optional<TestBus> other(folder.path());
     const Client client(*other, "last");
