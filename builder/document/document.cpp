@@ -5,6 +5,7 @@
 #include "builder/language/preferences.h"
 #include "builder/modelaccess/calendar.h"
 #include "builder/modelaccess/edit.h"
+#include "builder/modelaccess/savepoint.h"
 #include "platform/paths/paths.h"
 
 namespace document {
@@ -15,15 +16,42 @@ bool isFile(const std::string& path) {
     return std::filesystem::is_regular_file(path, none);
 }
 
+bool isSet(MessageId directory) {
+    return !language::GetMainPreferences()[directory].text().empty();
+}
+std::string folderOf(const std::string& file) {
+    return platform::splitPath(file).folder + '/';
+}
+
 // Sources and cubes that the model names without a folder lie beside it, unless the preferences name one.
 void lookBeside(const std::string& file) {
-    language::LwUiPreferences& preferences = language::GetMainPreferences();
-    const auto isSet = [&](MessageId key) { return !preferences[key].text().empty(); };
-    const std::string folder = platform::splitPath(file).folder + '/';
+    const std::string folder = folderOf(file);
     language::PrefStruct& engine = *language::GetPrefStructPtr();
     if (!isSet(MessageId::KeyDataSourceDirectory)) engine.dataSourceDirectory = folder;
     if (!isSet(MessageId::KeyCubeSaveDirectory) && !isSet(MessageId::KeyModelSaveDirectory))
         engine.dataOutputDirectory = folder;
+}
+
+// Names in full the files of sources that lie in this folder and were named without it. Whether there were any.
+bool nameFiles(const LwModel& model, const std::string& folder) {
+    bool any = false;
+    const auto complete = [&](std::string& path) {
+        if (path.empty() || path.front() == '/' || !isFile(folder + path)) return false;
+        path = std::filesystem::absolute(folder + path);
+        return any = true;
+    };
+    const ChangeGuard toldOnce;
+    for (const LwDataSource& source : model.sources()) {
+        Edit<LwDataSource> edit(source);
+        if (complete(edit->path)) edit.update();
+    }
+    for (const LwCube& cube : model.cubes()) {
+        Edit<LwCube> edit(cube);
+        bool changed = false;
+        for (AlternatePath& file : edit->alternatePaths) changed |= complete(file.path);
+        if (changed) edit.update();
+    }
+    return any;
 }
 
 // What killed programs left of this model, the latest first.
@@ -112,8 +140,13 @@ bool Document::isChanged() const {
     return isOpen() && model().isChanged();
 }
 
+// In another folder the model still reads the files that it reads now. No step back may take that from it.
 void Document::save(const std::string& path) {
+    const std::string sources = language::GetPrefStructPtr()->dataSourceDirectory;
+    const bool moves = !path.empty() && folderOf(std::filesystem::absolute(path)) != sources;
+    const bool named = moves && !isSet(MessageId::KeyDataSourceDirectory) && nameFiles(model(), sources);
     model().save(path);
+    if (named) model().checkpoint();
     resumed_ = false;
     lookBeside(model().path());
 }

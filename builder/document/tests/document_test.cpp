@@ -86,6 +86,16 @@ TEST_F(Lists, TakeTheCurrentPeriod) {
     EXPECT_THROW(document.setCurrentPeriod("nothing"), LwError);
 }
 
+TEST_F(Lists, ReadTheSameFilesFromAnotherFolder) {
+    document.save(folder.file("moved.mdl"));
+    document.undo();
+    document.generateCategories();
+    document.open(folder.file("moved.mdl"));
+    document.generateCategories();
+    EXPECT_EQ(Edit<LwDataSource>(document.model().sources().find("Sales"))->path,
+              MIRVANE_SOURCE_DIR "/examples/shop/sales.csv");
+}
+
 TEST_F(Lists, SignOnToDatabases) {
     Edit<LwSignOn> edit = model.newSignOn();
     edit->name = "Warehouse";
