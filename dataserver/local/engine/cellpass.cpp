@@ -108,6 +108,20 @@ Result<> CellPass::oneByOne(const CellGroup& group, std::size_t first, std::size
     return {};
 }
 
+Result<std::size_t> CellPass::selectSome(const Job& job, std::span<const StoredCells::Part> parts) {
+    constexpr std::size_t AtOnce = 64;
+    std::vector<std::size_t> dimensions;
+    for (const CellAxis& axis : job.axes) dimensions.push_back(axis.dimension);
+    const std::size_t last = job.first + job.totals.size();
+    std::size_t next = job.first;
+    while (next < last && last - next < TRY(stored_.cellsToSelect(dimensions, parts))) {
+        const std::size_t some = std::min(AtOnce, last - next);
+        TRY(oneByOne(job.group, next, next + some, job.totals.subspan(next - job.first, some)));
+        next += some;
+    }
+    return next;
+}
+
 Result<> CellPass::run(const CellGroup& group, std::size_t first, std::size_t last, std::span<Total> totals) {
     if (last - first < FewCells) return oneByOne(group, first, last, totals);
     Job job{.group = group, .first = first, .totals = totals, .common = {}, .axes = {}, .of = {}, .needed = {}};
@@ -136,6 +150,8 @@ Result<> CellPass::run(const CellGroup& group, std::size_t first, std::size_t la
 
     auto parts = stored_.partsOf(job.common);
     if (!parts) return failed(parts);
+    if (const std::size_t next = TRY(selectSome(job, *parts)); next != first)
+        return run(group, next, last, totals.subspan(next - first));
     for (const StoredCells::Part& part : *parts) {
         if (!goesOn_()) return fail(Error::Interrupted, Location::Query);
         auto fits = addPiece(job, part);

@@ -46,6 +46,8 @@ class CellPass {
     Result<bool> addUpperTotals(CellGroup& group);
     Result<> run(const CellGroup& group, std::size_t first, std::size_t last, std::span<Total> totals);
     Result<> oneByOne(const CellGroup& group, std::size_t first, std::size_t last, std::span<Total> totals);
+    // Until the pass is worth it. Gives the first cell that is left for it.
+    Result<std::size_t> selectSome(const Job& job, std::span<const StoredCells::Part> parts);
     // False: the cells don't fit into one pass.
     Result<bool> addPiece(Job& job, const StoredCells::Part& part);
     Result<bool> layOut(Job& job, const Piece& piece);

@@ -121,6 +121,32 @@ Result<std::shared_ptr<const RowOwners>> ColumnCache::owners(std::uint32_t dimen
     return std::make_shared<const RowOwners>(std::move(*some));
 }
 
+namespace {
+
+// The size of a tree, from a few branches of it.
+Result<double> roughSize(CubeConnection& cube, std::uint32_t top, unsigned depth = 0) {
+    constexpr unsigned Deepest = 16, Forks = 4, Branches = 3;
+    const auto category = TRY(cube.categories.get(top));
+    double size = 0;
+    unsigned seen = 0;
+    for (std::uint32_t id = category.firstChild; id != 0 && seen < (depth < Forks ? Branches : 1); ++seen) {
+        const auto link = TRY(cube.links.get(id));
+        size += depth < Deepest ? TRY(roughSize(cube, link.child, depth + 1)) : 0;
+        id = link.nextChild;
+    }
+    return seen == 0 ? 1 : 1 + size / seen * category.children;
+}
+
+}  // namespace
+
+Result<std::uint64_t> ColumnCache::ownersToRead(std::uint32_t dimension, const Piece& piece) {
+    if (places_.contains({Kind::Owners, dimension, piece.partition, piece.number})) return 0;
+    const DimensionEntry* entry = cube_.dimensions.find(dimension);
+    if (!entry || entry->root == 0) return 0;
+    const double size = TRY(roughSize(cube_, entry->root));
+    return static_cast<std::uint64_t>(std::min<double>(size, cube_.main.categories));
+}
+
 void ColumnCache::clear() {
     places_.clear();
     entries_.clear();

@@ -31,6 +31,9 @@ class ColumnCache {
     Result<std::shared_ptr<const RowOwners>> owners(std::uint32_t dimension, const Piece& piece,
                                                     RowOwners::Blocks blocks);
 
+    // About how many categories must be read before owners() can answer; 0: it can at once.
+    Result<std::uint64_t> ownersToRead(std::uint32_t dimension, const Piece& piece);
+
     void clear();
     std::size_t bytes() const { return bytes_; }
 

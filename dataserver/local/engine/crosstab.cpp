@@ -95,6 +95,13 @@ Result<bool> CrosstabPass::run(const Crosstab& crosstab, Portions& found) {
     if (!isKnown) return isKnown;
     auto parts = *isKnown ? std::vector<StoredCells::Part>() : stored_.partsOf(crosstab.common);
     if (!parts) return failed(parts);
+    std::uint64_t cells = 1;
+    std::vector<std::size_t> dimensions;
+    for (const CellAxis& axis : job.axes) {
+        cells *= axis.categories.size();
+        dimensions.push_back(axis.dimension);
+    }
+    if (cells < TRY(stored_.cellsToSelect(dimensions, *parts))) return false;
     for (const StoredCells::Part& part : *parts) {
         if (!goesOn_()) return fail(Error::Interrupted, Location::Query);
         auto done = addPiece(job, part);

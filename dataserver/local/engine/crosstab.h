@@ -42,7 +42,7 @@ class CrosstabPass {
     // The cells in portions of about one size; a cell of the same number always comes in the same one.
     using Portions = std::vector<std::vector<Cell>>;
 
-    // False: the cells must be asked for one by one, since some may be denied or there are too many places.
+    // False: the cells must be asked for one by one, since some may be denied, there are too many places, or few cells.
     Result<bool> run(const Crosstab& crosstab, Portions& found);
 
   private:

@@ -80,6 +80,7 @@ Result<> ManyCells::computePlain(std::span<QmdsValue> values) {
             for (std::size_t i = 0; i < parts.size(); ++i)
                 parts[i][column] = plain.group.totals[i].number(plain.group.fold, columns[column].decimals);
         }
+        all_.stored().trim();
         const Cells::Look look = all_.lookOf(plain.measure);
         for (std::size_t i = 0; i < parts.size(); ++i)
             values[plain.cells[i]] = all_.shown(look, plain.reversed[i], rows.finish(measure, parts[i]));

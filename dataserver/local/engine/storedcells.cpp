@@ -15,6 +15,8 @@ namespace local {
 namespace {
 
 constexpr std::size_t MostTotals = 1 << 16;  // kept from cell to cell
+// What a cell costs, against learning the owner of a category's rows.
+constexpr std::uint64_t CategoriesPerCell = 3, BlocksPerCategory = 8, BlocksOfAnyCell = 4;
 
 }  // namespace
 
@@ -81,6 +83,15 @@ Result<Selection> StoredCells::select(const RowQuery& query, const Part& part) {
     return selection;
 }
 
+Result<std::uint64_t> StoredCells::cellsToSelect(std::span<const std::size_t> dimensions, std::span<const Part> parts) {
+    std::uint64_t categories = 0;
+    for (const std::size_t dimension : dimensions)
+        for (const Part& part : parts)
+            categories += TRY(columns_.ownersToRead(cube_.dimensions[dimension].id, part.piece));
+    const std::uint64_t spent = blocksSelected_ / BlocksPerCategory;
+    return categories > spent ? (categories - spent) / CategoriesPerCell : 0;
+}
+
 Result<Total> StoredCells::total(const RowQuery& query) {
     if (const Total* known = find(query)) return *known;
     if (!isMasked()) {
@@ -104,6 +115,7 @@ Result<Total> StoredCells::total(const RowQuery& query) {
         auto selection = select(query, part);
         if (!selection) return failed(selection);
         const auto blocks = selection->blocks();
+        blocksSelected_ += blocks.size() - std::min<std::uint64_t>(blocks.size(), BlocksOfAnyCell);
         auto values = columns_.values(query.column, part.piece, blocks);
         if (!values) return failed(values);
         if ((*values)->isEmpty() && !selection->mayDeny()) continue;

@@ -84,6 +84,10 @@ class StoredCells {
     };
     Result<std::vector<Part>> partsOf(const RowQuery& query);
     Result<Selection> select(const RowQuery& query, const Part& part);
+    // Cells that differ in some dimensions are quickest found in one pass over the rows, once it is known which
+    // categories have these. For a large dimension that takes as long as selecting the rows of many cells: so many may
+    // still be selected before the pass is worth it.
+    Result<std::uint64_t> cellsToSelect(std::span<const std::size_t> dimensions, std::span<const Part> parts);
 
     // Everything that was read is forgotten.
     void clear();
@@ -96,6 +100,7 @@ class StoredCells {
     CubeConnection& cube_;
     ColumnCache columns_;
     MaskOf maskOf_;
+    std::uint64_t blocksSelected_ = 0;  // for single cells, but for the few that each needs anyway
     std::unordered_map<RowQuery, Total, RowQuery::Hash> totals_;
 };
 

@@ -220,4 +220,19 @@ TEST(ManyCells, MayLieFarApart) {
             }
         }
     expectEqual(values, expected, "crosstab");
+
+    // For a page of it nobody learns where all rows belong.
+    ReadCube page(*path);
+    constexpr std::size_t Rows = 20;
+    lists[0].resize(Rows);
+    const std::size_t columns = lists[1].size();
+    lists[1].resize(Rows);
+    values.assign(Rows * Rows, {});
+    ASSERT_DONE(ListedCells(*page).compute(lists, values));
+    std::vector<QmdsValue> corner;
+    for (std::size_t row = 0; row < Rows; ++row)
+        corner.insert(corner.end(), &expected[row * columns], &expected[row * columns] + Rows);
+    expectEqual(values, corner, "page");
+    const Piece piece = piecesOf((*page).partitions[0]).front();
+    EXPECT_GT(cellsOf(*page).stored().columns().ownersToRead(1, piece).value(), Wide / 2);
 }
