@@ -216,6 +216,14 @@ void Grid::setCurrent(Place place) {
     state.host.tell(Hint::PlaceMoved);
 }
 
+void Grid::rankByLine() {
+    parts_->state.ranking.renumber();
+}
+
+void Grid::setRanks(std::shared_ptr<const Ranking::Results> ranks) {
+    parts_->state.ranking.setResults(std::move(ranks));
+}
+
 QmdsId Grid::currentMeasure() const {
     const GridState& state = parts_->state;
     for (const Axis& axis : state.axes) {

@@ -33,6 +33,7 @@
 #include "client/grid/editor.h"
 #include "client/grid/host.h"
 #include "client/grid/namepool.h"
+#include "client/grid/ranking.h"
 #include "client/grid/selection.h"
 #include "client/grid/settings.h"
 #include "client/support/archive.h"
@@ -112,6 +113,11 @@ class Grid {
     Place current(AxisId axis) const;
     void setCurrent(Place place);
     QmdsId currentMeasure() const;
+
+    // For a look at another measure of the dimension line: ranks by its values, while nothing moves. Then those of
+    // state().ranking are put back.
+    void rankByLine();
+    void setRanks(std::shared_ptr<const Ranking::Results> ranks);
 
     // What clipboard and drag carry: members, or categories that shall become members. See bundle.h. A text from
     // somewhere else, or about another cube, unpacks to nothing; a damaged one throws support::ReadError.

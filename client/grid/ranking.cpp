@@ -176,7 +176,7 @@ RankInfo Ranking::infoOf(const Rank& rank) const {
     return info;
 }
 
-void Ranking::number(const Rank& rank, bool isFinal, Results& results) {
+void Ranking::number(const Rank& rank, Fixing fixing, Results& results) {
     const Axis& ranked = state_.axis(crossing(rank.axis->id()));
     const RankInfo info = infoOf(rank);
     const Position decider = deciderOf(rank);
@@ -184,7 +184,7 @@ void Ranking::number(const Rank& rank, bool isFinal, Results& results) {
     const bool isFixed = !info.repeats && info.fixed;
     std::vector<std::int32_t> ordinals =
         isFixed ? fixedOrdinals(ranked, *info.fixed) : this->rank(ranked, decider, info);
-    if (!info.repeats && !isFixed && isFinal)
+    if (!info.repeats && !isFixed && fixing == Fixing::Yes)
         state_.members.edit(rank.member, [&](Member& own) {
             auto changed = std::make_shared<RankInfo>(*own.rank);
             changed->fixed = fix(ranked, ordinals);
@@ -241,15 +241,9 @@ void Ranking::returnToCubeOrder(AxisId id) {
     axis.setContent(std::move(content));
 }
 
-void Ranking::refresh() {
-    for (const AxisId id : {AxisId::Rows, AxisId::Columns})
-        if (results_->isOrdered[static_cast<std::size_t>(id)]) returnToCubeOrder(id);
-    state_.calculations->forget();  // running totals in the order before
-    const std::vector<Rank> ranks = allRanks();
-    const auto results = std::make_shared<Results>();
-    results_ = results;
-    // Calculations may use ordinals, and decide ranks or be numbered by them. They see what is worked out by then and
-    // never what was there before, so in a row of such ranks each needs one more round.
+// Calculations may use ordinals, and decide ranks or be numbered by them. They see what is worked out by then and never
+// what was there before, so in a row of such ranks each needs one more round.
+void Ranking::numberAll(const std::vector<Rank>& ranks, Fixing fixing, Results& results) {
     const std::array isNumberingOrdinals{holdsOrdinals(state_.axis(AxisId::Columns)),
                                          holdsOrdinals(state_.axis(AxisId::Rows))};  // by the ranks' axis
     std::vector<Rank> later;
@@ -258,12 +252,32 @@ void Ranking::refresh() {
             holdsOrdinals(rankedOperand(state_.pool.bytes(state_.members[each.member].expression))))
             later.push_back(each);
         else
-            number(each, true, *results);
+            number(each, fixing, results);
     std::set<MemberId> members;
     for (const Rank& each : later) members.insert(each.member);
     for (std::size_t rounds = members.size(); rounds > 0; --rounds)
-        for (const Rank& each : later) number(each, rounds == 1, *results);
+        for (const Rank& each : later) number(each, rounds == 1 ? fixing : Fixing::No, results);
+}
 
+void Ranking::renumber() {
+    const auto results = std::make_shared<Results>();
+    results->hidden = results_->hidden;
+    results->isOrdered = results_->isOrdered;
+    results_ = results;
+    state_.calculations->forget();
+    const std::vector<Rank> ranks = allRanks();
+    numberAll(ranks, Fixing::No, *results);
+    if (!ranks.empty()) state_.calculations->forget();
+}
+
+void Ranking::refresh() {
+    for (const AxisId id : {AxisId::Rows, AxisId::Columns})
+        if (results_->isOrdered[static_cast<std::size_t>(id)]) returnToCubeOrder(id);
+    state_.calculations->forget();  // running totals in the order before
+    const std::vector<Rank> ranks = allRanks();
+    const auto results = std::make_shared<Results>();
+    results_ = results;
+    numberAll(ranks, Fixing::Yes, *results);
     for (const AxisId id : {AxisId::Rows, AxisId::Columns}) {
         const auto governing = std::ranges::find_if(ranks, [&](const Rank& each) {
             return each.axis->id() == id && results->ordinals.contains(each.key) && infoOf(each).governs;

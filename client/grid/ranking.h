@@ -38,6 +38,8 @@ class Ranking {
     };
     const std::shared_ptr<const Results>& results() const { return results_; }
     void setResults(std::shared_ptr<const Results> results) { results_ = std::move(results); }
+    // The ordinals by what the dimension line shows now. Order and hiding stay as they are.
+    void renumber();
 
   private:
     struct Rank {
@@ -52,7 +54,9 @@ class Ranking {
     bool holdsOrdinals(const Axis& axis) const;
     Position deciderOf(const Rank& rank) const;
     RankInfo infoOf(const Rank& rank) const;
-    void number(const Rank& rank, bool isFinal, Results& results);
+    enum class Fixing : bool { No, Yes };  // of the ordinals of ranks that aren't repeated
+    void number(const Rank& rank, Fixing fixing, Results& results);
+    void numberAll(const std::vector<Rank>& ranks, Fixing fixing, Results& results);
     std::vector<std::int32_t> rank(const Axis& ranked, Position decider, const RankInfo& info) const;
     bool holdsStill(const FixedRanks& fixed) const;
     FixedRanks fix(const Axis& ranked, const std::vector<std::int32_t>& ordinals) const;

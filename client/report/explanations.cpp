@@ -4,6 +4,7 @@
 #include "client/formats/calculations/calculator.h"
 #include "client/formats/celllooks.h"
 #include "client/grid/grid.h"
+#include "client/grid/gridstate.h"
 #include "client/queries/queries.h"
 #include "client/report/report.h"
 
@@ -39,12 +40,14 @@ std::string gathered(const grid::Axis& axis, const cube::Cube& cube) {
     return list;
 }
 
-// Puts the dimension line back as it was. Running totals that were worked out are those of one measure, and go with it.
+// Puts the dimension line back as it was. Ranks and running totals are those of one measure, and go with it.
 class KeptLine {
   public:
-    explicit KeptLine(const Report& report) : report_(report), before_(report.cube().line()) {}
+    explicit KeptLine(const Report& report)
+        : report_(report), before_(report.cube().line()), ranks_(report.grid().state().ranking.results()) {}
     ~KeptLine() {
         report_.cube().line() = std::move(before_);
+        report_.grid().setRanks(std::move(ranks_));
         report_.calculations().forget();
     }
     KeptLine(const KeptLine&) = delete;
@@ -52,12 +55,13 @@ class KeptLine {
 
     void activateMeasure(std::size_t place) {
         report_.cube().line().activateMeasure(place);
-        report_.calculations().forget();
+        report_.grid().rankByLine();
     }
 
   private:
     const Report& report_;
     cube::DimensionLine before_;
+    std::shared_ptr<const grid::Ranking::Results> ranks_;
 };
 
 // For the report's measure, then for the others that the dimension line shows beside it.

@@ -1,4 +1,5 @@
 // What a report remembers beside its categories: currencies, the shared dimension line, paper; and its other mode.
+#include "client/grid/gridstate.h"
 #include "client/report/currencychoices.h"
 #include "client/report/explanations.h"
 #include "client/report/tests/reportfixture.h"
@@ -144,6 +145,30 @@ TEST_F(ChoicesTest, ExplainsRunningTotalsOfEachMeasure) {
     const std::string told = explainCell(*report, 1, 1)->text;
     EXPECT_THAT(told, HasSubstr("Value:\t66"));
     EXPECT_THAT(told, HasSubstr("Value:\t33"));
+}
+
+TEST_F(ChoicesTest, ExplainsRanksByTheFiguresOfEachMeasure) {
+    using namespace salescube;
+    const std::string path = file("sales.mdc");
+    salescube::build(server.client(), path);
+    const auto cube = qmdsAlter(server.client(), path.c_str(), nullptr, qmds::CreateSubcube, nullptr, nullptr, nullptr,
+                                nullptr, nullptr, nullptr);
+    const QmdsId dearBread[] = {Bread, Year2024, 0};
+    const QmdsValue values[] = {QmdsValue::int32(0), QmdsValue::int32(-100)};
+    ASSERT_EQ(qmdsInsertData(cube, dearBread, values), qmds::StatusOk);
+    ASSERT_EQ(qmdsCommit(cube), qmds::StatusOk);
+    ASSERT_EQ(qmdsClose(cube), qmds::StatusOk);
+
+    const auto report = open(path);
+    ASSERT_TRUE(change(*report, grid::UndoText::CalculatedCategories, [](grid::Editor& edit) {
+        return edit.rank({AxisId::Columns, 0, 0}, {});
+    }));
+    report->cube().line().setMeasurePlaces(2);
+    const auto ranks = report->grid().state().ranking.results();
+    const std::string told = explainCell(*report, 1, 1)->text;
+    EXPECT_THAT(told, HasSubstr("Value:\t1\n\nCalculation:\tRank([Bread, 2024] = 6)"));
+    EXPECT_THAT(told, HasSubstr("Value:\t2\n\nCalculation:\tRank([Bread, 2024] = -97)"));
+    EXPECT_EQ(report->grid().state().ranking.results(), ranks);
 }
 
 }  // namespace
