@@ -5,6 +5,7 @@
 
 #include <random>
 
+#include "client/queries/subsetchoices.h"
 #include "client/queries/tests/queriesfixture.h"
 #include "client/support/archive.h"
 #include "client/support/region.h"
@@ -77,6 +78,47 @@ TEST_F(QueriesTest, AreDescribedAndNumbered) {
     queries_->rename(third, "Our brands");
     EXPECT_EQ(queries_->find(third)->alias, "Our brands-1");
     EXPECT_EQ(queries_->find(*queries_->add(AdvancedSubset{.dimension = all}))->alias, "Subset 2");
+}
+
+TEST_F(QueriesTest, TellWhereChosenCategoriesOfASubsetLie) {
+    open(shop());
+    const QmdsId all = id("Products/All"), seasons = id("Products/Seasons"), drinks = id("Products/Drinks"),
+                 tea = id("Products/Tea"), winter = id("Products/Winter");
+    AdvancedSubset subset{.dimension = all, .levels = {id("Products:Item")}, .included = {{drinks, 0}, {tea, seasons}}};
+    using enum Chosen;
+    EXPECT_TRUE(isBelowChosen(subset, Included, {tea, 0}, *cube_));
+    EXPECT_FALSE(isBelowChosen(subset, Included, {drinks, 0}, *cube_)) << "itself";
+    EXPECT_FALSE(isBelowChosen(subset, Included, {tea, seasons}, *cube_)) << "chosen on the other drill path";
+    EXPECT_FALSE(isBelowChosen(subset, Excluded, {tea, 0}, *cube_));
+    EXPECT_TRUE(hasChosenBelow(subset, Included, {all, 0}, *cube_));
+    EXPECT_TRUE(hasChosenBelow(subset, Included, {winter, seasons}, *cube_));
+    EXPECT_FALSE(hasChosenBelow(subset, Included, {drinks, 0}, *cube_));
+    subset.levels = {id("Products:Season")};
+    EXPECT_FALSE(hasChosenBelow(subset, Included, {winter, seasons}, *cube_)) << "deeper than the levels";
+}
+
+TEST_F(QueriesTest, FindThePartsOfASubsetByName) {
+    open(shop());
+    const QmdsId all = id("Products/All");
+    const Key years = *queries_->add(FindQuery{.text = "2", .scope = id("Years/Ever")});
+    const Key drinks = *queries_->add(FindQuery{.text = "a", .scope = id("Products/Drinks")});
+    for (const Key key : {years, drinks}) queries_->rename(key, "Mine");
+    AdvancedSubset subset{.dimension = all};
+    EXPECT_FALSE(addFindQuery(subset, "Mine", *queries_)) << "it looks through the years";
+    EXPECT_TRUE(addFindQuery(subset, queries_->find(drinks)->alias, *queries_));
+    EXPECT_THAT(subset.findQueries, ElementsAre(drinks));
+
+    EXPECT_FALSE(setDrillPath(subset, "Winter", *cube_));
+    EXPECT_TRUE(setDrillPath(subset, "seasons", *cube_));
+    EXPECT_EQ(subset.drillPath.id, id("Products/Seasons"));
+    subset.levels = {id("Products:Item"), id("Products:Season")};
+    EXPECT_TRUE(setDrillPath(subset, "", *cube_));
+    EXPECT_EQ(subset.drillPath.id, id("Products/Seasons")) << "levels are chosen";
+
+    EXPECT_THAT(findNamed(subset, "RYE", *cube_), ElementsAre(NamedCategory{id("Products/Rye"), 1})) << "behind tea";
+    EXPECT_THAT(findNamed(subset, "Te", *cube_), ElementsAre());
+    EXPECT_TRUE(hasCategoryNamed("rye", *cube_));
+    EXPECT_FALSE(hasCategoryNamed("ry", *cube_));
 }
 
 TEST_F(QueriesTest, HavePlacesFor256) {
