@@ -14,8 +14,10 @@ namespace grid {
 
 namespace {
 
-// Operands lie on one axis, in Explorer reports in one group and at one level. "Other" and forecasts are none.
+// Operands lie on one axis, in Explorer reports in one group and at one level. "Other" and forecasts are none. A base
+// that isn't there would make a report that can't be opened again.
 bool canCalculate(const GridState& state, const CalculationRequest& request) {
+    if (const auto* base = std::get_if<PoolNumber>(&request.second); base != nullptr && *base == 0) return false;
     std::vector<MemberRef> operands = request.members;
     if (const auto* second = std::get_if<MemberRef>(&request.second)) operands.push_back(*second);
     if (operands.empty()) return !request.categories.empty();

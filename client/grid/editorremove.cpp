@@ -1,6 +1,8 @@
 // Taking members, levels and hidden members away.
 #include <algorithm>
+#include <functional>
 #include <map>
+#include <set>
 #include <unordered_set>
 
 #include "client/grid/categorysets.h"
@@ -10,12 +12,35 @@
 
 namespace grid {
 
+namespace {
+
+// Blocks and groups that consist of one of the members alone, the last one first.
+std::set<std::pair<int, int>, std::greater<>> loneGroups(const Axis& axis, std::span<const MemberId> members) {
+    std::set<std::pair<int, int>, std::greater<>> lone;
+    for (const MemberId member : members) {
+        const Axis::Home home = axis.home(member);
+        if (axis.category(home) != 0 && axis.group(home).tree->size() == 1) lone.emplace(home.block, home.group);
+    }
+    return lone;
+}
+
+// Rows and columns of Explorer reports keep a dimension.
+bool mustStay(const Axis& axis, std::span<const MemberId> members) {
+    std::size_t groups = 0;
+    for (const Block& block : axis.content().blocks) groups += block.size();
+    return axis.id() != AxisId::Layers && loneGroups(axis, members).size() == groups;
+}
+
+}  // namespace
+
 Outcome Editor::remove(Members members) {
     std::map<AxisId, std::vector<MemberId>> byAxis;
     for (const MemberRef& each : members)
         if (each.blank == 0 && state_.axis(each.axis).home(each.member)) byAxis[each.axis].push_back(each.member);
     const bool anyBlank = std::ranges::any_of(members, [](const MemberRef& each) { return each.blank > 0; });
     if (byAxis.empty()) return anyBlank ? removeBlanks(members) : Outcome::NoMember;
+    for (const auto& [axis, ids] : byAxis)
+        if (state_.mode == Mode::Explorer && mustStay(state_.axis(axis), ids)) return Outcome::Refused;
     for (const auto& [axis, ids] : byAxis) {
         const Outcome outcome =
             state_.mode == Mode::Explorer ? removeInExplorer(axis, ids) : removeInReporter(axis, ids);
@@ -85,7 +110,6 @@ Outcome Editor::removeInExplorer(AxisId id, std::span<const MemberId> members) {
     const Axis& axis = state_.axis(id);
     AxisContent content = axis.content();
     std::vector<MemberId> removed;
-    std::vector<std::pair<int, int>> lone;  // groups that consist of the member alone
     for (const MemberId member : members) {
         const Axis::Home home = axis.home(member);
         Group& group = content.blocks[home.block][home.group];
@@ -93,18 +117,15 @@ Outcome Editor::removeInExplorer(AxisId id, std::span<const MemberId> members) {
             std::erase_if(group.followers,
                           [&](const Follower& each) { return each.member == member || each.calculation == member; });
         else if (group.tree->size() == 1)
-            lone.emplace_back(home.block, home.group);
+            continue;  // the group goes with it
         else if (axis.isSummary(home))
             group.levels[group.levelCount() - group.tree->depthOf(home.node)].summaryHidden = true;
         else
             removed.push_back(member);
     }
-    std::size_t groups = 0;
-    for (const Block& block : content.blocks) groups += block.size();
-    if (groups == lone.size() && id != AxisId::Layers) return Outcome::Refused;
+    const auto lone = loneGroups(axis, members);
     state_.about(membersOf(id));
     state_.members.edit(removed, [](Member& own) { own.removed = true; });
-    std::ranges::sort(lone, std::greater());
     for (const auto& [block, group] : lone) content.blocks[block].erase(content.blocks[block].begin() + group);
     for (Block& block : content.blocks)
         for (Group& group : block) fill(group, state_, id);

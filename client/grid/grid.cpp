@@ -243,6 +243,7 @@ void Grid::begin() {
     if (parts.open.empty()) {
         parts.state.effects = {};
         parts.state.sortAsked = {};
+        parts.state.layerBefore = parts.state.currentLayer();
         parts.text = {};
     }
     parts.open.emplace_back(parts.state);

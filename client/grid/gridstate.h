@@ -54,6 +54,7 @@ struct GridState {
     Axis& axis(AxisId id) { return axes[static_cast<std::size_t>(id)]; }
     const Axis& axis(AxisId id) const { return axes[static_cast<std::size_t>(id)]; }
     Place& currentOn(AxisId id) { return current[static_cast<std::size_t>(id)]; }
+    std::uint32_t currentLayer() const { return axis(AxisId::Layers).key(current[2].position); }
 
     // ---- Of the change that is open
     // To be called before anything changes: the views hear of it while all is still as they know it.
@@ -63,6 +64,7 @@ struct GridState {
     [[nodiscard]] bool replace(AxisId axis, AxisContent content, Effects effects = {});
     Effects effects;
     std::array<bool, 3> sortAsked{};  // of which axes
+    std::uint32_t layerBefore = 0;    // what currentLayer() was
 
     bool isDataAsked = false;  // until the next change, although data isn't fetched automatically
 

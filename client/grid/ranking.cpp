@@ -161,6 +161,7 @@ std::vector<std::int32_t> Ranking::fixedOrdinals(const Axis& ranked, const Fixed
     std::vector<std::int32_t> ordinals(static_cast<std::size_t>(ranked.count(List::Actual)));
     if (!holdsStill(fixed)) return ordinals;
     for (std::size_t position = 0; position < ordinals.size(); ++position) {
+        if (!ranked.canHaveOrdinal(static_cast<Position>(position))) continue;  // such as a total of the same name
         const auto found = fixed.ordinals.find(membersAt(ranked, static_cast<Position>(position)));
         if (found != fixed.ordinals.end()) ordinals[position] = found->second;
     }

@@ -38,14 +38,12 @@ bool isSortedByOrdinals(const GridState& state, AxisId id) {
            state.calculations->facts(sort.decider).has(ExpressionFacts::HasRank);
 }
 
-void sort(GridState& state, bool otherValues) {
-    for (const AxisId id : allAxes) {
-        if (!mustSort(state, id, otherValues)) continue;
-        state.goOn();
-        if (isSortedByOrdinals(state, id)) state.ranking.refresh();
-        sortAxis(state, id);
-        state.calculations->forget();  // running totals in the order before
-    }
+void sort(GridState& state, AxisId id, bool otherValues) {
+    if (!mustSort(state, id, otherValues)) return;
+    state.goOn();
+    if (isSortedByOrdinals(state, id)) state.ranking.refresh();
+    sortAxis(state, id);
+    state.calculations->forget();  // running totals in the order before
 }
 
 // What ranks and values hide, together on each axis.
@@ -80,11 +78,14 @@ bool holdsDerived(const GridState& state) {
 bool refresh(GridState& state) {
     const Effects effects = state.effects;
     state.isDataAsked = false;
-    const bool otherValues = static_cast<bool>(effects & (Effects(Effect::Filter) | Effect::Values | Effect::Layer));
     const ValueMode mode = state.settings.valueMode;
-    settlePlace(state, AxisId::Layers);  // the one whose cells decide about order and hiding
     settleValueMode(state);
-    sort(state, otherValues);
+    // First the layer whose cells decide about order and hiding: others may have been sorted or hidden before it.
+    sort(state, AxisId::Layers, false);
+    settlePlace(state, AxisId::Layers);
+    const bool otherValues = (effects & (Effects(Effect::Filter) | Effect::Values | Effect::Layer)) ||
+                             state.currentLayer() != state.layerBefore;
+    for (const AxisId id : {AxisId::Rows, AxisId::Columns}) sort(state, id, otherValues);
     if (otherValues || (effects & (anyMembers | Effect::Ranks | Effect::Order | Effect::Conditions))) {
         state.goOn();
         state.ranking.refresh();

@@ -37,12 +37,17 @@ bool Suppression::hasConditions() const {
            !ranges_.empty();
 }
 
+bool Suppression::isMeasure(QmdsId id) const {
+    return state_.cube.category(id).dimension() == state_.cube.measureDimension();
+}
+
 // The server takes no question in which a cell has two measures.
 bool Suppression::measuresMeet() const {
-    const auto hold = [](const Axis& axis) { return axis.holdsMeasures(); };
-    const auto axes = std::ranges::count_if(state_.axes, hold);
-    if (axes != 1 || state_.mode == Mode::Explorer) return axes > 1;
-    const Axis& axis = *std::ranges::find_if(state_.axes, hold);
+    const Axis &rows = state_.axis(AxisId::Rows), &columns = state_.axis(AxisId::Columns);
+    const auto inLayer = std::ranges::count_if(*layer_, [this](QmdsId id) { return isMeasure(id); });
+    const int axes = int{rows.holdsMeasures()} + int{columns.holdsMeasures()};
+    if (axes != 1 || inLayer > 0 || state_.mode == Mode::Explorer) return axes + inLayer > 1;
+    const Axis& axis = rows.holdsMeasures() ? rows : columns;
     return axis.content().blocks.size() > 1 || !hasOneLevel(axis);
 }
 
@@ -57,8 +62,13 @@ Suppression::Side Suppression::describe(AxisId id) const {
         steps.next();
         axis.leavesAt(static_cast<Position>(place), List::Actual, leaves);
         ids.clear();
-        side.isPlain[place] = std::ranges::all_of(
-            leaves, [&](const Axis::Home& leaf) { return addCoordinates(state_, axis, leaf, ids); });
+        side.isPlain[place] = std::ranges::all_of(leaves, [&](const Axis::Home& leaf) {
+            const auto before = static_cast<std::ptrdiff_t>(ids.size());
+            if (!addCoordinates(state_, axis, leaf, ids)) return false;
+            // Where several categories meet in one member, measures may be among them.
+            return axis.category(leaf) != 0 ||
+                   std::none_of(ids.begin() + before, ids.end(), [this](QmdsId id) { return isMeasure(id); });
+        });
         side.stays[place] = side.isPlain[place] && !axis.canHaveOrdinal(static_cast<Position>(place));
     }
     return side;

@@ -40,6 +40,7 @@ class Suppression {
     };
     using Positions = std::vector<Position>;
     using Marked = std::vector<bool>;
+    bool isMeasure(QmdsId id) const;
     bool measuresMeet() const;
     Side describe(AxisId axis) const;
     void judgePlain(Side& rows, Side& columns) const;

@@ -15,6 +15,9 @@ ExpressionTree ExpressionTree::of(Token operation, std::vector<ExpressionTree> o
         else
             tree.operands.push_back(std::move(operand));
     }
+    // The sum of one is that one, as its bytes say, too.
+    if (info.shape == Shape::Chain && tree.operands.size() == 1)
+        return ExpressionTree(std::move(tree.operands.front()));
     return tree;
 }
 

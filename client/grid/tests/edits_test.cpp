@@ -1,8 +1,7 @@
 // Random edits of both kinds of report: values are the cube's own, undo brings everything back, and what was read is
 // written as it was.
-#include <random>
-
 #include "client/grid/tests/gridfixture.h"
+#include "client/grid/tests/randomedits.h"
 #include "client/grid/valuetext.h"
 
 namespace grid {
@@ -10,93 +9,11 @@ namespace {
 
 class EditsTest : public GridTest {
   protected:
-    int below(int count) { return static_cast<int>(random_() % static_cast<unsigned>(count)); }
-    AxisId anyAxis() { return allAxes[below(3)]; }
-    Place anyPlace(const Grid& grid) {
-        const AxisId axis = anyAxis();
-        const Position position = below(grid.axis(axis).count() + 2) - 1;
-        return {axis, position, below(std::max(1, grid.axis(axis).levels(position)))};
-    }
-    MemberRef anyMember(const Grid& grid) {
-        const Place place = anyPlace(grid);
-        return {place.axis, grid.axis(place.axis).at(place.position, place.level)};
-    }
-
-    Outcome edit(Grid& grid) {
-        constexpr QmdsId categories[] = {salescube::AllProducts, salescube::Drinks,   salescube::Tea,
-                                         salescube::Bread,       salescube::AllYears, salescube::Year2024,
-                                         salescube::Sales,       salescube::Costs};
-        Editor& editor = grid.edit();
-        const MemberRef member = anyMember(grid);
-        const Place place = anyPlace(grid);
-        switch (below(26)) {
-            case 0:
-            case 1:
-            case 2: {
-                const std::vector<QmdsId> some = {categories[below(8)], categories[below(8)]};
-                return editor.insert(
-                    place, std::span(some).first(1 + below(2)), Insert(1 << below(7)),
-                    {AddOptions::Which(below(3)), below(4) == 0 ? AddOptions::How::Levels : AddOptions::How::Each});
-            }
-            case 3:
-            case 4:
-                return editor.drillDown(place);
-            case 5:
-                return editor.drillUp(place);
-            case 6:
-                return editor.remove({&member, 1});
-            case 7:
-                return editor.removeLevel(place.axis, place.level);
-            case 8:
-                return editor.swapAxes(anyAxis(), anyAxis());
-            case 9:
-                return editor.moveGroup(place, anyPlace(grid));
-            case 10:
-                return editor.setMode(grid.mode() == Mode::Explorer ? Mode::Reporter : Mode::Explorer);
-            case 11:
-                return editor.hide({&member, 1});
-            case 12:
-                return editor.unhide(place.axis);
-            case 13:
-                return editor.showSummary(place.axis, place.level, below(2) == 0);
-            case 14:
-                return editor.rename(member, "Name " + std::to_string(below(9)));
-            case 15:
-                return editor.setFormat({&member, 1}, FormatBit | static_cast<FormatId>(below(9)));
-            case 16:
-                return editor.setExtent({&member, 1}, below(99));
-            case 17:
-                return editor.insertBlanks({&member, 1});
-            case 18:
-                return editor.move({&member, 1}, place, Insert(1 << below(7)));
-            case 19:
-            case 20: {
-                const Axis& other = grid.axis(place.axis == AxisId::Rows ? AxisId::Columns : AxisId::Rows);
-                const PoolNumber decider = other.expression(other.at(below(other.count() + 1), 0));
-                return editor.sort(place.axis, {SortBy(below(3)), SortOrder(1 + below(2)), decider, below(2) == 0});
-            }
-            case 21:
-                return editor.rank(place, {.sortOrder = SortOrder(below(3)), .count = below(4) - 1});
-            case 22:
-                return editor.forecast(ForecastMethod::Trend, below(3));
-            case 23:
-                return editor.choose(categories[below(8)]);
-            default: {
-                Settings settings = grid.settings();
-                settings.suppress = Directions(below(4));
-                settings.shares = below(3) == 0 ? Directions(below(4)) : Directions::None;
-                settings.showSummary = static_cast<std::uint8_t>(below(8));
-                grid.set(settings);
-                return Outcome::Done;
-            }
-        }
-    }
-
     // Each cell against the same question to the cube, asked on its own.
     void checkCells(Grid& grid) {
         const Axis &rows = grid.axis(AxisId::Rows), &columns = grid.axis(AxisId::Columns),
                    &layers = grid.axis(AxisId::Layers);
-        if (rows.count() * columns.count() == 0) return;
+        if (rows.count() * columns.count() == 0 || grid.settings().valueMode != ValueMode::Values) return;
         std::vector<QmdsValue> values(rows.count() * columns.count());
         grid.cells().read({0, rows.count() - 1}, {0, columns.count() - 1}, values);
         auto value = values.begin();
@@ -116,18 +33,16 @@ class EditsTest : public GridTest {
 
     // Everything that a user sees or that a file keeps.
     std::string all(Grid& grid) { return text(grid) + stored(grid); }
-
-  private:
-    std::mt19937 random_{5};
 };
 
 TEST_F(EditsTest, AreRightAndCanBeUndone) {
     Grid& grid = report();
     pugi::xml_document start;
     grid.writeUndo(start);
+    RandomEdits edits(grid, GTEST_FLAG_GET(random_seed));  // others: --gtest_random_seed=<number>
     int done = 0;
     for (int round = 0; round < 3000; ++round) {
-        SCOPED_TRACE(round);
+        SCOPED_TRACE(edits.made());
         if (round % 20 == 0) grid.read(start);
         pugi::xml_document before;
         grid.writeUndo(before);
@@ -136,8 +51,8 @@ TEST_F(EditsTest, AreRightAndCanBeUndone) {
         host.changes.clear();
         {
             Change change(grid, UndoText::AddCategory);
-            if (edit(grid) != Outcome::Done) {
-                ASSERT_THAT(host.hints, testing::IsEmpty());
+            if (edits.make() != Outcome::Done) {
+                ASSERT_THAT(host.hints, testing::IsEmpty()) << edits.made();
             } else if (grid.axis(AxisId::Rows).count() * grid.axis(AxisId::Columns).count() <= 400) {
                 change.done();
                 ++done;

@@ -61,8 +61,17 @@ struct TreeCube {
         std::vector<std::optional<double>> values;
     };
 
+    struct Measure {
+        Measure(const char* name, qmds::RollupKind rollup = qmds::RollupKind::Sum,
+                qmds::RollupKind time = qmds::RollupKind::LikeMeasure)
+            : name(name), rollup(rollup), time(time) {}
+
+        std::string name;
+        qmds::RollupKind rollup, time;
+    };
+
     std::vector<Tree> trees;
-    std::vector<std::string> measures = {"Revenue"};
+    std::vector<Measure> measures = {"Revenue"};
     std::vector<Row> rows = {};
     std::map<std::string, QmdsId> ids = {};  // "Products/Tea", "Products" and "Revenue"
 
@@ -119,13 +128,13 @@ struct TreeCube {
         const QmdsCategory all{root, 0, ids["Measures"], 0, 0, 0, 0, 0, 0};
         ASSERT_TRUE(done(qmdsInsertCategory(cube, &all)));
         putText(qmds::ObjectKind::Category, root, qmds::TextKind::Code, "All measures");
-        for (const std::string& name : measures) {
+        for (const auto& [name, rollup, time] : measures) {
             const QmdsMeasure record{ids[name] = next++,
                                      qmds::FlagMissing,
                                      0,
                                      0,
-                                     static_cast<std::uint16_t>(qmds::RollupKind::Sum),
-                                     static_cast<std::uint16_t>(qmds::RollupKind::LikeMeasure),
+                                     static_cast<std::uint16_t>(rollup),
+                                     static_cast<std::uint16_t>(time),
                                      0};
             ASSERT_TRUE(done(qmdsInsertMeasure(cube, &record)));
             ASSERT_TRUE(done(qmdsInsertDrill(cube, root, record.id, 0)));

@@ -1,0 +1,164 @@
+// Random work on random reports: after each step every cell is what plain addition over the shop's rows gives, each
+// step can be taken back and done again, and files bring back what was saved.
+#include <cmath>
+
+#include "client/formats/calculations/calculator.h"
+#include "client/grid/gridstate.h"
+#include "client/grid/tests/randomedits.h"
+#include "client/grid/valuetext.h"
+#include "client/report/tests/plaincells.h"
+#include "client/report/tests/reportfixture.h"
+
+namespace report {
+namespace {
+
+using grid::AxisId;
+using Way = UndoHistory::Way;
+
+class RandomReports : public ReportTest {
+  protected:
+    static constexpr grid::Position MostCells = 2000;
+
+    void build(grid::RandomShop& shop, const char* name) {
+        std::filesystem::remove(file(name));
+        shop.build(server.client(), file(name), firstId_ += 137);
+    }
+
+    static grid::Position size(const Report& report, AxisId axis) { return report.grid().axis(axis).count(); }
+
+    static void expectPlainCells(const Report& report, const grid::RandomShop& shop) {
+        const grid::Position rows = size(report, AxisId::Rows), columns = size(report, AxisId::Columns);
+        if (rows == 0 || columns == 0) return;
+        grid::Cells& cells = report.grid().cells();
+        std::vector<QmdsValue> values(static_cast<std::size_t>(rows * columns));
+        cells.fetch({0, rows - 1}, {0, columns - 1});
+        cells.read({0, rows - 1}, {0, columns - 1}, values);
+        PlainCells plain(report.grid(), report.calculations(), shop);
+        int wrong = 0;
+        for (grid::Position row = 0; row < rows; ++row)
+            for (grid::Position column = 0; column < columns && wrong < 5; ++column) {
+                const QmdsValue& value = values[static_cast<std::size_t>(row * columns + column)];
+                if (grid::valueText(cells.value(row, column)) != grid::valueText(value) && ++wrong)
+                    ADD_FAILURE() << where(report, row, column) << ": " << grid::valueText(value) << " but fetched "
+                                  << grid::valueText(cells.value(row, column));
+                std::optional<double> expected;
+                try {
+                    expected = plain.cell(row, column);
+                } catch (PlainCells::Unknown) {
+                    continue;
+                }
+                const bool isNumber = qmds::isPresent(value.state);
+                const double number = isNumber ? qmds::unpack(value).toDouble() : 0;
+                if (isNumber == expected.has_value() &&
+                    std::fabs(number - expected.value_or(0)) <= 1e-9 * std::fabs(number) + 1e-9)
+                    continue;
+                ++wrong;
+                ADD_FAILURE() << where(report, row, column) << ": " << grid::valueText(value) << ", not "
+                              << (expected ? std::to_string(*expected) : "nothing");
+            }
+    }
+    static std::string where(const Report& report, grid::Position row, grid::Position column) {
+        return report.grid().axis(AxisId::Rows).fullLabel(row) + " x " +
+               report.grid().axis(AxisId::Columns).fullLabel(column) + " (" + std::to_string(row) + ", " +
+               std::to_string(column) + ")";
+    }
+
+    // Everything that a user sees.
+    static std::string shown(const Report& report) {
+        std::string all = text(report);
+        for (const AxisId axis : grid::allAxes) {
+            const grid::Place place = report.grid().current(axis);
+            all += std::to_string(place.position) + "/" + std::to_string(place.level) + " ";
+        }
+        const cube::DimensionLine& line = report.cube().line();
+        for (std::size_t place = 0; place < line.size(); ++place) all += line.shown(place).label() + ", ";
+        return all;
+    }
+
+    // Every step back and forth gives what was shown then.
+    static void goThroughAllSteps(Report& report, const std::vector<std::string>& states) {
+        std::size_t at = states.size() - 1;
+        while (report.history().can(Way::Undo)) {
+            report.go(Way::Undo);
+            ASSERT_GT(at, 0u);
+            ASSERT_EQ(shown(report), states[--at]) << "undone to step " << at;
+        }
+        while (report.history().can(Way::Redo)) {
+            report.go(Way::Redo);
+            ASSERT_EQ(shown(report), states[++at]) << "done again up to step " << at;
+        }
+    }
+
+    void work(unsigned seed) {
+        grid::RandomShop shop(seed), later = shop;
+        later.change();
+        build(shop, "shop.mdc");
+        build(later, "later.mdc");  // before any is open
+        const auto report = open(file("shop.mdc"), {.undoSteps = 100});
+        grid::RandomEdits edits(report->grid(), seed);
+        std::string made;
+        std::vector<std::string> states{shown(*report)};
+        if (seed % 2 == 0 && report->setMode(grid::Mode::Reporter)) states.push_back(shown(*report));
+        const auto isWrong = [&](const std::string& what) {
+            if (HasFailure()) {
+                ADD_FAILURE() << what << ", seed " << seed << made << "\n" << shop.text();
+                ADD_FAILURE() << text(*report);
+            }
+            return HasFailure();
+        };
+        try {
+            for (int step = 0; step < 25; ++step) {
+                grid::Change change(report->grid(), grid::UndoText::AddCategory);
+                const grid::Outcome outcome = edits.make();
+                made += "\n  " + edits.made();
+                if (outcome == grid::Outcome::Done &&
+                    size(*report, AxisId::Rows) * std::int64_t{size(*report, AxisId::Columns)} <= MostCells) {
+                    change.done();
+                    states.push_back(shown(*report));
+                }
+                expectPlainCells(*report, shop);
+                if (isWrong("cells")) return;
+            }
+            goThroughAllSteps(*report, states);
+            if (isWrong("steps")) return;
+            for (const char* name : {"any.qmx", "any.qmr"}) {
+                report->save(file(name));
+                EXPECT_EQ(shown(*open(file(name))), shown(*report)) << name;
+            }
+            if (isWrong("files")) return;
+
+            std::filesystem::rename(file("later.mdc"), file("shop.mdc"));
+            shop = later;
+            for (const char* name : {"any.qmx", "any.qmr"}) {
+                const auto later = open(file(name));
+                expectPlainCells(*later, shop);
+            }
+            if (isWrong("files on another day")) return;
+            report->refreshFromCube();
+            expectPlainCells(*report, shop);
+            if (isWrong("another day")) return;
+            while (report->history().can(Way::Undo)) {
+                report->go(Way::Undo);
+                expectPlainCells(*report, shop);
+                if (isWrong("the day before")) return;
+            }
+            while (report->history().can(Way::Redo)) report->go(Way::Redo);
+            expectPlainCells(*report, shop);
+            if (isWrong("and back")) return;
+        } catch (const std::exception& error) {
+            ADD_FAILURE() << edits.made() << ": " << error.what();
+            isWrong("exception");
+        }
+    }
+
+  private:
+    QmdsId firstId_ = 10;
+};
+
+TEST_F(RandomReports, AreRight) {
+    const unsigned first = 10u * GTEST_FLAG_GET(random_seed);  // others: --gtest_random_seed=<number>
+    for (unsigned seed = first; seed < first + 10 && !HasFailure(); ++seed) work(seed);
+}
+
+}  // namespace
+}  // namespace report
