@@ -31,6 +31,9 @@
 namespace expressions {
 
 using desktop::qt;
+using language::listEntry;
+using language::LoadStringT;
+using language::MessageId;
 using namespace modelaccess;
 namespace space = desktop::space;
 
@@ -160,14 +163,14 @@ QWidget* ExpressionWindow::area(const char* label, QWidget& content, const std::
     return made;
 }
 
-QAction* ExpressionWindow::action(const char* icon, const char* tip, std::function<void()> run) {
-    auto* made = new QAction(desktop::icon(icon), tip, this);
+QAction* ExpressionWindow::action(const char* icon, const std::string& tip, std::function<void()> run) {
+    auto* made = new QAction(desktop::icon(icon), qt(tip), this);
     connect(made, &QAction::triggered, this, desktop::guard(std::move(run)));
     return made;
 }
 
-QAction* ExpressionWindow::toggle(const char* icon, const char* tip, QWidget& shown, bool isOpen) {
-    auto* made = new QAction(desktop::icon(icon), tip, this);
+QAction* ExpressionWindow::toggle(const char* icon, const std::string& tip, QWidget& shown, bool isOpen) {
+    auto* made = new QAction(desktop::icon(icon), qt(tip), this);
     made->setCheckable(true);
     made->setChecked(isOpen);
     shown.setVisible(isOpen);
@@ -214,17 +217,20 @@ QWidget* ExpressionWindow::diagramArea() {
 }
 
 QWidget* ExpressionWindow::expressionArea(QWidget& components, QWidget* diagram, QWidget& tips) {
-    componentsShown_ = toggle("view-list-details", "Available Components", components, !layout_.componentsClosed);
-    tipsShown_ = toggle("help-about", "Tips", tips, !layout_.tipsClosed);
+    componentsShown_ =
+        toggle("view-list-details", LoadStringT(MessageId::AvailableComponents), components, !layout_.componentsClosed);
+    tipsShown_ = toggle("help-about", LoadStringT(MessageId::ExpressionTips), tips, !layout_.tipsClosed);
     std::vector<QAction*> tools{componentsShown_};
     if (diagram) {
-        diagramShown_ = toggle("dimension", "Categories Diagrammer", *diagram, !layout_.optionsClosed);
+        diagramShown_ =
+            toggle("dimension", LoadStringT(MessageId::CategoriesDiagrammer), *diagram, !layout_.optionsClosed);
         tools.push_back(diagramShown_);
     }
-    tools.insert(tools.end(), {tipsShown_, nullptr, action("edit-cut", "Cut (Ctrl + X)", [this] { edit_->cut(); }),
-                               action("edit-copy", "Copy (Ctrl + C)", [this] { edit_->copy(); }),
-                               action("edit-paste", "Paste (Ctrl + V)", [this] { edit_->paste(); }), nullptr,
-                               action("edit-clear", "Clear definition", [this] { clearText(); })});
+    tools.insert(tools.end(),
+                 {tipsShown_, nullptr, action("edit-cut", LoadStringT(MessageId::TipCut), [this] { edit_->cut(); }),
+                  action("edit-copy", LoadStringT(MessageId::TipCopy), [this] { edit_->copy(); }),
+                  action("edit-paste", LoadStringT(MessageId::TipPaste), [this] { edit_->paste(); }), nullptr,
+                  action("edit-clear", LoadStringT(MessageId::TipClearExpression), [this] { clearText(); })});
     return area("Expression &definition:", *edit_, tools);
 }
 
@@ -244,8 +250,6 @@ void ExpressionWindow::showEvent(QShowEvent* event) {
 // ---- What can stand at the caret, and what stands there
 
 std::vector<Offer> ExpressionWindow::offers() {
-    using language::LoadStringT;
-    using language::MessageId;
     std::vector<Offer> offers = language_.offers(edit_->words(), edit_->caret());
     if (options_.openDiagram)
         offers.push_back({.label = LoadStringT(MessageId::CategoriesDiagrammer),
@@ -324,7 +328,7 @@ bool ExpressionWindow::treeKey(const QKeyEvent& key) {
 
 void ExpressionWindow::clearText() {
     if (edit_->text().empty()) return;
-    if (desktop::ask({.text = "Are you sure you want to delete all text in the Expression Editor?",
+    if (desktop::ask({.text = LoadStringT(MessageId::ClearExpression),
                       .buttons = {"&Yes", "&No"},
                       .mark = desktop::Mark::Question},
                      this) == Yes)
@@ -340,8 +344,8 @@ bool ExpressionWindow::agreed() {
     } catch (const LwError& error) {
         if (error.isCancelled()) return false;
         std::string reason = error.details.empty() ? error.text : error.details.front();
-        const bool corrects = desktop::ask({.text = "The expression cannot be saved as it contains an error.",
-                                            .help = reason + "\nDo you want to correct the error?",
+        const bool corrects = desktop::ask({.text = listEntry(MessageId::ExpressionHasFault, 0),
+                                            .help = reason + "\n" + listEntry(MessageId::ExpressionHasFault, 1),
                                             .buttons = {"&Yes", "&No"}},
                                            this) == Yes;
         corrects ? edit_->setFocus() : Dialog::reject();
@@ -354,9 +358,8 @@ bool ExpressionWindow::agreed() {
 
 void ExpressionWindow::reject() {
     const bool hasChanged = edit_->text() != subject_.text || modelChanged_;
-    if (!hasChanged || desktop::ask({.text = "This action will close the expression editor, and you will lose any "
-                                             "changes that you may have made.",
-                                     .help = "Are you sure?",
+    if (!hasChanged || desktop::ask({.text = listEntry(MessageId::ExpressionChangesLost, 0),
+                                     .help = listEntry(MessageId::ExpressionChangesLost, 1),
                                      .buttons = {"&Yes", "&No"},
                                      .mark = desktop::Mark::Question},
                                     this) == Yes)
@@ -365,7 +368,7 @@ void ExpressionWindow::reject() {
 
 void showCalculation(QWidget* parent, const std::string& label, const std::string& text) {
     constexpr int Lines = 6;
-    desktop::Dialog dialog(language::LoadStringT(language::MessageId::CategoryCalculation), parent);
+    desktop::Dialog dialog(LoadStringT(MessageId::CategoryCalculation), parent);
     desktop::Form form(dialog.body());
     form.value("Label:", label);
     QPlainTextEdit* calculation = form.text("C&alculation:", Lines);
@@ -408,11 +411,9 @@ std::optional<std::string> editExpression(QWidget* parent, const LwExpression& e
 
 std::optional<std::string> editInPackage(QWidget* parent, const LwDataSource& query, PackageText kind,
                                          const std::string& text) {
-    using language::MessageId;
     PackageLanguage packages(modelaccess::openService(query), kind);
     const MessageId title = kind == PackageText::Filter ? MessageId::FilterDefinition : MessageId::AttributeCalculation;
-    ExpressionWindow window(packages, {.text = text, .isPlain = !packages.isKnown()}, language::LoadStringT(title), {},
-                            parent);
+    ExpressionWindow window(packages, {.text = text, .isPlain = !packages.isKnown()}, LoadStringT(title), {}, parent);
     return window.run() ? std::optional(window.result()) : std::nullopt;
 }
 

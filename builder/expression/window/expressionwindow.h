@@ -55,8 +55,8 @@ class ExpressionWindow : public desktop::Dialog {
     void arrange();
     // A part of the window below its label, with buttons; null sets them apart.
     QWidget* area(const char* label, QWidget& content, const std::vector<QAction*>& actions);
-    QAction* action(const char* icon, const char* tip, std::function<void()> run);
-    QAction* toggle(const char* icon, const char* tip, QWidget& shown, bool isOpen);
+    QAction* action(const char* icon, const std::string& tip, std::function<void()> run);
+    QAction* toggle(const char* icon, const std::string& tip, QWidget& shown, bool isOpen);
     std::vector<Offer> offers();
     void follow();
     void showTip(const std::string& tip);

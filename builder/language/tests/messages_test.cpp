@@ -21,7 +21,7 @@ TEST(Messages, DigitsTellLevelAndStyle) {
         {MessageId::LongTextTruncated, 3, IconExclamation | ButtonsOkCancel, "(LW0135)"},
         {MessageId::MarkedAsUnique, 3, IconExclamation | ButtonsYesNo | DefaultSecondButton, "(LW2327)"},
         {MessageId::ContinueOrStop, 2, 0, "Choose OK"},
-        {static_cast<MessageId>(1), 2, IconStop, ""},
+        {static_cast<MessageId>(2), 2, IconStop, ""},
     };
     for (const auto& c : cases) {
         const Message message = Message(c.id);

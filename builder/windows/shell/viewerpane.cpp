@@ -14,8 +14,7 @@
 namespace windows {
 namespace {
 
-constexpr char Title[] = "Data Source Viewer",
-               Unavailable[] = "The Data Source Viewer is not available for the current selection.";
+constexpr char Title[] = "Data Source Viewer";
 
 }  // namespace
 
@@ -27,8 +26,9 @@ void ViewerPage::setModified(bool modified) {
 bool ViewerPage::leave() {
     enum { Yes, No };
     if (!modified_) return true;
-    const int answer = desktop::ask({.text = "The content of the '" + title_ + "' page has been changed.",
-                                     .help = "Do you want to apply the changes?",
+    constexpr MessageId Changed = MessageId::ViewerPageChanged;
+    const int answer = desktop::ask({.text = language::withParameters(language::listEntry(Changed, 0), {{title_}}),
+                                     .help = language::listEntry(Changed, 1),
                                      .buttons = {"&Yes", "&No"},
                                      .mark = desktop::Mark::Question,
                                      .title = std::string(Title) + " - " + title_},
@@ -115,14 +115,13 @@ void ViewerPane::showTitles() {
 
 void ViewerPane::load() {
     bool shown = false;
+    std::string reason = language::LoadStringT(MessageId::ViewerUnavailable);
     if (ViewerPage* page = current()) {
         page->setModified(false);
         desktop::guarded([&] { shown = page->showObject(object_); });
-        const std::string why = page->unavailable();
-        message_->setText(desktop::qt(why.empty() ? Unavailable : why));
-    } else {
-        message_->setText(QLatin1String(Unavailable));
+        if (const std::string why = page->unavailable(); !why.empty()) reason = why;
     }
+    message_->setText(desktop::qt(reason));
     pages_->setVisible(shown);
     message_->setVisible(!shown);
 }

@@ -12,6 +12,7 @@
 #include <QSignalBlocker>
 
 #include "builder/windows/kinds.h"
+#include "builder/windows/sheets/shared/texts.h"
 #include "builder/windows/shell/builderwindow.h"
 #include "builder/windows/shell/messages.h"
 #include "builder/windows/shell/modelview.h"
@@ -25,18 +26,6 @@ namespace {
 
 using Match = CategorySearch::Match;
 constexpr int LongestText = 257;
-constexpr char Caption[] = "Find in Category";
-
-const std::vector<desktop::Option> patterns{
-    {"Contains", int(Match::Anywhere)}, {"Begins with", int(Match::AtStart)}, {"Ends with", int(Match::AtEnd)}};
-const std::vector<desktop::Option> fields{{"Label", int(SearchField::LabelOrCode)},
-                                          {"Category code", int(SearchField::Code)},
-                                          {"Unique ID", int(SearchField::Id)},
-                                          {"Source value", int(SearchField::SourceValue)},
-                                          {"Order-by value", int(SearchField::OrderValue)},
-                                          {"Description", int(SearchField::Description)},
-                                          {"All fields excluding Description", int(SearchField::AnyButDescription)},
-                                          {"All fields", int(SearchField::Any)}};
 
 void setOptions(QComboBox& list, const std::vector<desktop::Option>& options) {
     const QSignalBlocker quiet(list);
@@ -51,10 +40,10 @@ class FindDialog::Running {
   public:
     explicit Running(FindDialog& dialog) : dialog_(dialog), busy_(dialog) {
         dialog.running_ = this;
-        dialog.find_->setText("&Stop");
+        dialog.find_->setText(desktop::qt(textOf(MessageId::StopButton)));
         dialog.host_.onStep([this] {
             const auto count = static_cast<qulonglong>(dialog_.search_->searched());
-            dialog_.setWindowTitle("Number of searched categories: " + QLocale().toString(count));
+            dialog_.setWindowTitle(desktop::qt(textOf(MessageId::SearchedCategories)) + QLocale().toString(count));
             busy_.step();
             return stopped_ ? Proceed::StopAndKeep : Proceed::GoOn;
         });
@@ -62,8 +51,8 @@ class FindDialog::Running {
     ~Running() {
         dialog_.host_.onStep({});
         dialog_.running_ = nullptr;
-        dialog_.find_->setText("&Find Next");
-        dialog_.setWindowTitle(Caption);
+        dialog_.find_->setText(desktop::qt(textOf(MessageId::FindNextButton)));
+        dialog_.setWindowTitle(desktop::qt(textOf(MessageId::FindCaption)));
     }
     void stop() { stopped_ = true; }
 
@@ -74,12 +63,12 @@ class FindDialog::Running {
 };
 
 FindDialog::FindDialog(const LwModel& model, WindowHost& host, FindPlace place, QWidget* parent)
-    : Dialog(Caption, parent), model_(model), host_(host), place_(std::move(place)) {
+    : Dialog(textOf(MessageId::FindCaption), parent), model_(model), host_(host), place_(std::move(place)) {
     addUpper();
     addLower();
-    find_ = addButton("&Find Next", [this] { find(); });
+    find_ = addButton(textOf(MessageId::FindNextButton), [this] { find(); });
     addButton("&Close", [this] { reject(); });
-    options_ = addButton("&Options >>", [this] { fold(!folded_); });
+    options_ = addButton(textOf(MessageId::ShowOptions), [this] { fold(!folded_); });
     find_->setEnabled(false);
     bind.onChange([this] { showSummary(); });
     loadDimensions();
@@ -94,13 +83,14 @@ void FindDialog::addUpper() {
     bind(text_, settings_.text);
     connect(text_, &QComboBox::editTextChanged, this,
             [this](const QString& text) { find_->setEnabled(!text.isEmpty()); });
-    bind(form.list("&Simple patterns:", patterns), settings_.pattern).usable([this] {
+    bind(form.list("&Simple patterns:", options(MessageId::ListSearchPattern, 0)), settings_.pattern).usable([this] {
         return !settings_.wildcards && !settings_.matchWhole;
     });
     // A new search begins at the first category.
-    bind(form.list("&Direction:", {{"Previous", Previous}, {"Next", Next}}), direction_).usable([this] {
-        return search_.has_value();
-    });
+    bind(form.list("&Direction:",
+                   {{textOf(MessageId::SearchPrevious), Previous}, {textOf(MessageId::SearchNext), Next}}),
+         direction_)
+        .usable([this] { return search_.has_value(); });
     summary_ = form.note("");
     lower_ = form.add(new QWidget(&body()));
 }
@@ -122,13 +112,13 @@ void FindDialog::addLower() {
         bind.show();
     });
     bind(levels_, settings_.level).usable([this] { return settings_.dimension != 0; });
-    bind(form.list("Ca&tegory:", fields), settings_.field);
+    bind(form.list("Ca&tegory:", options(MessageId::ListSearchField)), settings_.field);
 }
 
 // ---- What there is to choose
 
 void FindDialog::loadDimensions() {
-    std::vector<desktop::Option> options{{"All dimensions", 0}};
+    std::vector<desktop::Option> options{{textOf(MessageId::SearchAllDimensions), 0}};
     for (const LwDimension& dimension : place_.dimensions()) options.push_back({dimension.name(), dimension.id()});
     if (std::ranges::count(options, std::int64_t{settings_.dimension}, &desktop::Option::value) == 0)
         settings_.dimension = settings_.level = 0;
@@ -139,7 +129,7 @@ void FindDialog::loadDimensions() {
 }
 
 void FindDialog::loadLevels() {
-    std::vector<desktop::Option> options{{"All levels", 0}};
+    std::vector<desktop::Option> options{{textOf(MessageId::SearchAllLevels), 0}};
     if (settings_.dimension)
         for (const LwLevel& level : LwDimension(model_.find(settings_.dimension)).levels())
             options.push_back({level.qualifiedName(), level.id()});
@@ -161,7 +151,7 @@ void FindDialog::fold(bool folded) {
     folded_ = folded;
     lower_->setVisible(!folded);
     summary_->setVisible(folded);
-    options_->setText(folded ? "&Options >>" : "Hide &Options");
+    options_->setText(desktop::qt(textOf(folded ? MessageId::ShowOptions : MessageId::HideOptions)));
     showSummary();
 }
 
@@ -170,7 +160,9 @@ void FindDialog::showSummary() {
     if (settings_.matchWhole) options = "Match the whole category";
     if (settings_.wildcards) options = "Use wildcards";
     if (settings_.matchCase) options += options.empty() ? "Match the case" : ", Match the case";
-    summary_->setText(desktop::qt("Options: " + options + "\nDimension: ") + dimensions_->currentText());
+    summary_->setText(
+        desktop::qt(textOf(MessageId::OptionsSummary) + options + "\n" + textOf(MessageId::DimensionSummary)) +
+        dimensions_->currentText());
 }
 
 // ---- Searching

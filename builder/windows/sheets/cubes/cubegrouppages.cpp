@@ -8,6 +8,7 @@
 #include <QSlider>
 
 #include "builder/windows/sheets/cubes/cubepages.h"
+#include "builder/windows/sheets/shared/texts.h"
 #include "desktop/dialogs/edits.h"
 #include "desktop/dialogs/numberedit.h"
 #include "desktop/guard.h"
@@ -33,7 +34,7 @@ void CubePartitionPage::build() {
             if (!field->hasFocus()) value = stored;
         });
         bind(field, value)
-            .rule([isPositive] { return isPositive() ? std::string() : "Please enter a positive integer."; })
+            .rule([isPositive] { return isPositive() ? std::string() : textOf(MessageId::PositiveIntegerExpected); })
             .changed([this, &value, &stored, isPositive] {
                 if (!isPositive()) return;
                 stored = static_cast<std::uint32_t>(value);

@@ -45,7 +45,9 @@ MapContents CandidateMap::contents(const std::vector<DimensionCandidate>& dimens
         for (const LevelCandidate& level : dimension.levels) {
             const bool isFixed = level.choice == Choice::Fixed;
             column.levels.push_back({.id = idOf(level),
-                                     .name = level.settings.name.empty() ? "( Blank )" : level.settings.name,
+                                     .name = level.settings.name.empty()
+                                                 ? language::LoadStringT(MessageId::BlankSubstituteShown)
+                                                 : level.settings.name,
                                      .italic = true,
                                      .tick = tickOf(level.choice),
                                      .grayed = isFixed,

@@ -20,7 +20,7 @@ MapLevel levelOf(const LwLevel& level, bool counts) {
                    .locked = Edit<LwLevel>(level)->newCategoriesLocked,
                    .manual = level.isManual(),
                    .italic = true};
-    if (shown.name.empty()) shown.name = "( Blank )";
+    if (shown.name.empty()) shown.name = language::LoadStringT(MessageId::BlankSubstituteShown);
     if (level.hasSubdimension()) shown.suffix = "...";
     if (counts) shown.suffix += inBrackets(level.categories().count());
     return shown;

@@ -67,20 +67,20 @@ void MapView::markScope(MapContents& contents) const {
 
 std::string MapView::scopeTip(const LwLevel& level) const {
     const LwObject of = scope_.object();
-    const std::string subject = (of.as<LwMeasure>() ? "the measure '" : "the query '") + of.name() + "'";
     const auto says = [&] {
         switch (scopeOf(level, of)) {
             case LevelScope::Indirect:
-                return "is defined indirectly for ";
+                return MessageId::LevelInScopeIndirectly;
             case LevelScope::Inside:
-                return "is defined directly for ";
+                return MessageId::LevelInScope;
             case LevelScope::Allocated:
-                return "is allocated for ";
+                return MessageId::LevelAllocatedTo;
             default:
-                return "is not in scope for ";
+                return MessageId::LevelOutOfScope;
         }
     };
-    return "The level '" + level.name() + "' " + says() + subject;
+    const language::Message subject(of.as<LwMeasure>() ? MessageId::TheMeasure : MessageId::TheQuery, of.name());
+    return language::Message(says(), level.name(), subject.text).text;
 }
 
 // ---- What a report leaves out

@@ -105,7 +105,7 @@ void MapView::menuWanted(const QPoint& where, const MapPlace&) {
 }
 
 std::string MapView::tip(const MapItem& item, bool cut) {
-    if (item.path) return "( Blank )";
+    if (item.path) return language::LoadStringT(MessageId::BlankSubstituteShown);
     const LwObject object = objectOf(item);
     constexpr int WithIds = 4;
     if (language::GetMainPreferences()[MessageId::KeyDlgTitle].number() & WithIds)

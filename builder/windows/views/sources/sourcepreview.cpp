@@ -110,7 +110,7 @@ void SourcePreview::forget() {
 
 void SourcePreview::await() {
     forget();
-    grid_->showMessage("Loading...");
+    grid_->showMessage(language::LoadStringT(MessageId::LoadingRows));
     rest_.start();
 }
 
