@@ -26,7 +26,7 @@ constexpr int SmallestSigned = 9, Lowest = 4;  // heights of boxes with a sign, 
 
 QColor preferred(MessageId key, const QColor& standard) {
     auto preference = GetMainPreferences()[key];
-    if (preference.GetModifable() == language::PreferenceSource::Default) return standard;
+    if (preference.isStandard()) return standard;
     return desktop::colour(static_cast<std::uint32_t>(preference.number()), QPalette());
 }
 
@@ -79,8 +79,12 @@ int pixel(std::int64_t value) {
 
 }  // namespace
 
+Look Look::ofDesktop(const QWidget& widget) {
+    return lookIn(widget.palette(), preferredFont(widget.font()));
+}
+
 Look Look::of(const QWidget& widget) {
-    Look look = lookIn(widget.palette(), preferredFont(widget.font()));
+    Look look = ofDesktop(widget);
     look.ground = preferred(MessageId::KeyWinBacGndClr, look.ground);
     look.text = preferred(MessageId::KeyWinForGndClr, look.text);
     look.lines = preferred(MessageId::KeyWinForGndClr, look.lines);

@@ -18,7 +18,7 @@ class QWidget;
 
 namespace diagram {
 
-// The desktop's colours and font. A preference counts in their place once the user has set it.
+// The desktop's colours and font. A preference counts in their place while it isn't at its standard value.
 struct Look {
     QPalette palette;
     QColor ground, text, lines, links, categories, specials, levels, levelLines;
@@ -26,7 +26,8 @@ struct Look {
     bool scalesFont = false;  // labels grow with their boxes
 
     static Look of(const QWidget& widget);
-    static Look onPaper(const QWidget& widget);  // dark on white, whatever the desktop is
+    static Look ofDesktop(const QWidget& widget);  // whatever the preferences say of colours
+    static Look onPaper(const QWidget& widget);    // dark on white, whatever the desktop is
 };
 
 class Painting {

@@ -63,9 +63,9 @@ const Row Table[] = {
     {MessageId::KeyCatRClr, Saved, 12632256},
     {MessageId::KeyLineClr, Saved, 8421504},
     {MessageId::KeyMapLiteClr, Saved, 8454143},
-    {MessageId::KeyMapDarkClr, Saved, 65535},
+    {MessageId::KeyMapDarkClr, Saved, 0x5BDAFF},
     {MessageId::KeyMapContstClr, Saved, 255},
-    {MessageId::KeyMapAllocClr, Saved, 65280},
+    {MessageId::KeyMapAllocClr, Saved, 0xAEFFAE},
     {MessageId::KeyDiagScaleFont, Saved, 0},
     {MessageId::KeyDiagFont, Saved, ""},
     {MessageId::KeyDiagFontWeight, Saved, 0},
@@ -296,6 +296,14 @@ void LwUiPreferences::Selected::operator=(std::string_view value) {
 }
 void LwUiPreferences::Selected::operator=(std::int32_t value) {
     *this = std::string_view(std::to_string(value));
+}
+
+bool LwUiPreferences::Selected::isStandard() const {
+    if (entry_ < 0) return false;
+    const Entry& entry = all_.entries_[static_cast<std::size_t>(entry_)];
+    const auto& standard = Table[entry_].standard;
+    const auto* text = std::get_if<const char*>(&standard);
+    return text ? entry.text == *text : entry.number == std::get<std::int32_t>(standard);
 }
 
 PreferenceSource LwUiPreferences::Selected::GetModifable() const {

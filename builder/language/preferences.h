@@ -81,6 +81,7 @@ class LwUiPreferences {
         void operator=(std::string_view value);
         void operator=(std::int32_t value);
 
+        bool isStandard() const;  // as it is before anybody has set it
         PreferenceSource GetModifable() const;
         void SetModifable(PreferenceSource source);
 

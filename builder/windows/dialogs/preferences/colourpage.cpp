@@ -12,6 +12,9 @@
 #include "desktop/text.h"
 
 namespace windows {
+
+using diagram::Look;
+
 namespace {
 
 constexpr int rgb(int red, int green, int blue) {
@@ -19,12 +22,12 @@ constexpr int rgb(int red, int green, int blue) {
 }
 
 constexpr ColourRow diagram[] = {
-    {"&Text:", MessageId::KeyWinForGndClr, rgb(0, 0, 0)},
-    {"&Background:", MessageId::KeyWinBacGndClr, rgb(255, 255, 255)},
-    {"&Categories:", MessageId::KeyCatRClr, rgb(192, 192, 192)},
-    {"&Lines:", MessageId::KeyLineClr, rgb(128, 128, 128)},
-    {"Le&vels:", MessageId::KeyLevelRClr, rgb(128, 255, 255)},
-    {"&Selected categories:", MessageId::KeyCatSClr, rgb(0, 255, 0)},
+    {"&Text:", MessageId::KeyWinForGndClr, rgb(0, 0, 0), &Look::text},
+    {"&Background:", MessageId::KeyWinBacGndClr, rgb(255, 255, 255), &Look::ground},
+    {"&Categories:", MessageId::KeyCatRClr, rgb(192, 192, 192), &Look::categories},
+    {"&Lines:", MessageId::KeyLineClr, rgb(128, 128, 128), &Look::links},
+    {"Le&vels:", MessageId::KeyLevelRClr, rgb(128, 255, 255), &Look::levels},
+    {"&Selected categories:", MessageId::KeyCatSClr, rgb(0, 255, 0), &Look::specials},
 };
 constexpr ColourRow map[] = {
     {"&Allocated levels:", MessageId::KeyMapAllocClr, rgb(174, 255, 174)},
@@ -36,7 +39,7 @@ constexpr ColourRow map[] = {
 // A field filled with a colour. Its tip tells the colour to those who can't see it.
 class ColourButton : public QPushButton {
   public:
-    ColourButton(int& value, QWidget* parent) : QPushButton(parent), value_(value) {
+    ColourButton(const ColourRow& row, int& value, QWidget* parent) : QPushButton(parent), row_(row), value_(value) {
         setAutoDefault(false);
         connect(this, &QPushButton::clicked, this, desktop::guard([this] {
                     const QColor chosen = QColorDialog::getColor(colour(), this);
@@ -55,7 +58,11 @@ class ColourButton : public QPushButton {
     }
 
   private:
-    QColor colour() const { return desktop::colour(static_cast<std::uint32_t>(value_), palette()); }
+    QColor colour() const {
+        if (row_.desktop && value_ == row_.standard) return Look::ofDesktop(*this).*row_.desktop;
+        return desktop::colour(static_cast<std::uint32_t>(value_), palette());
+    }
+    const ColourRow& row_;
     int& value_;
 };
 
@@ -100,7 +107,7 @@ void ColourPage::build() {
     constexpr int Width = 8;  // in line heights, like fields for numbers
     desktop::Form form(*this);
     for (const ColourRow& row : colours_) {
-        auto* button = new ColourButton(copy_.number(row.key), this);
+        auto* button = new ColourButton(row, copy_.number(row.key), this);
         button->setMaximumWidth(Width * fontMetrics().height());
         button->setEnabled(!PreferenceCopy::isFixed(row.key));
         form.add(row.caption, button);

@@ -3,6 +3,7 @@
 
 #include <span>
 
+#include "builder/diagram/painting.h"
 #include "builder/windows/dialogs/preferences/preferencecopy.h"
 #include "desktop/sheets/page.h"
 
@@ -79,6 +80,7 @@ struct ColourRow {
     const char* caption;
     MessageId key;
     int standard;
+    QColor diagram::Look::*desktop = nullptr;  // what counts in place of the standard colour
 };
 class ColourPage : public PreferencePage {
   public:

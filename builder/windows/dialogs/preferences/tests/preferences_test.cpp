@@ -1,6 +1,7 @@
 // The window of the preferences, used as a person would use it.
 #include "builder/windows/tests/builderfixture.h"
 
+#include "builder/diagram/painting.h"
 #include "builder/language/preferences.h"
 
 namespace windows {
@@ -62,6 +63,20 @@ TEST(Preferences, AreKeptWhenAllPagesAgree) {
     EXPECT_EQ(stored("DlgTitle"), 3 | 8);
     EXPECT_EQ(stored("LogDetailLevel"), -1);
     EXPECT_EQ(stored("DsPreviewColumnWidthRule"), 17);
+}
+
+TEST(Preferences, HaveTheDesktopsColoursAsTheirStandard) {
+    const FreshPreferences fresh;
+    Builder builder;
+    language::GetMainPreferences()["WinBacGndClr"] = 255;
+    EXPECT_EQ(diagram::Look::of(builder.window).ground, QColor(255, 0, 0));
+    test::onDialog([](QWidget&) {
+        for (int page = 0; page < 3; ++page) test::key("Ctrl+PgDown");
+        test::press("Default Colors");
+        test::press("OK");
+    });
+    test::choose(Preferences);
+    EXPECT_EQ(diagram::Look::of(builder.window).ground, builder.window.palette().color(QPalette::Base));
 }
 
 TEST(Preferences, OfTheCommandLineCannotBeChanged) {
