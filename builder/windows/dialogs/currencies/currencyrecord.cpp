@@ -93,7 +93,10 @@ void CurrencyDialog::buildCountry(Form& form) {
         entries.push_back({each.name + "  ( " + each.code + " )", static_cast<std::int64_t>(entries.size())});
     }
     bind(form.list("Co&untry code:", entries), country_)
-        .usable([this] { return !facts_.isEuro && !facts_.isFedWith(AssociationRole::CountryCode); })
+        .usable([this] {
+            const bool isNew = !edit_.object();  // it can't do without a country
+            return !facts_.isEuro && (isNew || !facts_.isFedWith(AssociationRole::CountryCode));
+        })
         .rule([this] { return country_ < 0 ? std::string("A currency needs a country.") : std::string(); })
         .changed([this] {
             edit_->countryCode = country()->code;

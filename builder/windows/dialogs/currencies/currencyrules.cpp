@@ -62,11 +62,16 @@ CurrencyFacts factsOf(const LwModel& model, const LwCurrencyRecord& currency) {
     CurrencyFacts facts{.isBase = currency && currency.isDefault(),
                         .isEuro = currency && currency.isEuro(),
                         .triangulated = bool(model.currencyTable(CurrencyTableKind::Euro))};
-    if (!currency || facts.isBase || facts.isEuro) return facts;
-    const std::vector<LwCurrencyRate> rates = currency.rates().all();
-    const Edit<LwCurrencyTable> base(model.currencyTable(CurrencyTableKind::Base));
-    if (std::ranges::any_of(rates, [](const LwCurrencyRate& rate) { return Edit<LwCurrencyRate>(rate)->bySource; }))
-        for (const Association& column : base->associations) facts.fed.push_back(column.role);
+    if (facts.isBase || facts.isEuro) return facts;
+    const LwCurrencyTable base = model.currencyTable(CurrencyTableKind::Base);
+    const auto isFed = [&] {
+        const std::vector<LwCurrencyRate> rates = currency.rates().all();
+        return std::ranges::any_of(rates,
+                                   [](const LwCurrencyRate& rate) { return Edit<LwCurrencyRate>(rate)->bySource; });
+    };
+    if (!base || (currency && !isFed())) return facts;
+    const Edit<LwCurrencyTable> table(base);
+    for (const Association& column : table->associations) facts.fed.push_back(column.role);
     return facts;
 }
 

@@ -13,12 +13,15 @@
 #include "desktop/sheets/form.h"
 #include "desktop/sheets/sheet.h"
 #include "desktop/text.h"
+#include "platform/paths/paths.h"
 
 namespace windows {
 namespace {
 
-std::optional<std::string> chooseReport(QWidget* parent) {
-    const std::string folder = language::GetMainPreferences()[MessageId::KeyDataSourceDirectory].text();
+// Beside the one that there is.
+std::optional<std::string> chooseReport(QWidget* parent, const std::string& now = {}) {
+    std::string folder = platform::splitPath(now).folder;
+    if (folder.empty()) folder = language::GetMainPreferences()[MessageId::KeyDataSourceDirectory].text();
     return desktop::FileTypes::parse(textOf(MessageId::FilterReports))
         .open(parent, textOf(MessageId::DrillThroughReportCaption), folder);
 }
@@ -99,7 +102,7 @@ void ReportsPage::add() {
 void ReportsPage::modify() {
     Report* report = own(tree_->current());
     if (!report) return;
-    if (const auto path = chooseReport(this)) rename(*report, *path);
+    if (const auto path = chooseReport(this, report->name)) rename(*report, *path);
     tree_->refresh();
 }
 

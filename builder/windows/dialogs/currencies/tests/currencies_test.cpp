@@ -107,6 +107,12 @@ TEST(CurrencyTable, LoadsItsRatesFromASource) {
             test::press("Load Table");
             EXPECT_EQ(builder.model().currencies().count(), 2u);
             test::checkWindow(window);
+            test::onDialog([](QWidget&) {
+                EXPECT_FALSE(test::find("Currency label").isEnabled());  // the source gives it
+                EXPECT_TRUE(test::find("Country code").isEnabled());
+                test::press("Cancel");
+            });
+            test::press("Add New Currency");
             test::press(end);
         });
         test::choose(CurrencyTables);
