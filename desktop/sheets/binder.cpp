@@ -209,19 +209,19 @@ Binder::Binder() = default;
 Binder::~Binder() = default;
 
 Binding& Binder::operator()(QLineEdit* edit, std::string& value) {
-    Binding& binding = add(std::make_unique<Kinds::TextBinding<QLineEdit>>(*edit, value));
+    Binding& binding = add(std::make_unique<Kinds::TextBinding<QLineEdit>>(*edit, value), exchangeOf(value));
     QObject::connect(edit, &QLineEdit::textEdited, edit, guard([&] { touched(binding); }));
     return binding;
 }
 
 Binding& Binder::operator()(QPlainTextEdit* edit, std::string& value) {
-    Binding& binding = add(std::make_unique<Kinds::TextBinding<QPlainTextEdit>>(*edit, value));
+    Binding& binding = add(std::make_unique<Kinds::TextBinding<QPlainTextEdit>>(*edit, value), exchangeOf(value));
     QObject::connect(edit, &QPlainTextEdit::textChanged, edit, guard([&] { touched(binding); }));
     return binding;
 }
 
 Binding& Binder::operator()(QComboBox* list, std::string& value) {
-    Binding& binding = add(std::make_unique<Kinds::TextBinding<QComboBox>>(*list, value));
+    Binding& binding = add(std::make_unique<Kinds::TextBinding<QComboBox>>(*list, value), exchangeOf(value));
     QObject::connect(list, &QComboBox::activated, list, guard([&] { touched(binding); }));
     if (QLineEdit* edit = list->lineEdit())
         QObject::connect(edit, &QLineEdit::textEdited, list, guard([&] { touched(binding); }));
@@ -229,42 +229,48 @@ Binding& Binder::operator()(QComboBox* list, std::string& value) {
 }
 
 Binding& Binder::operator()(QAbstractButton* box, bool& value) {
-    Binding& binding = add(std::make_unique<Kinds::ChoiceBinding>(
-        *box, [box, &value] { box->setChecked(value); }, [box, &value] { value = box->isChecked(); }));
+    Binding& binding =
+        add(std::make_unique<Kinds::ChoiceBinding>(
+                *box, [box, &value] { box->setChecked(value); }, [box, &value] { value = box->isChecked(); }),
+            exchangeOf(value));
     QObject::connect(box, &QAbstractButton::clicked, box, guard([&] { touched(binding); }));
     return binding;
 }
 
 Binding& Binder::operator()(QLineEdit* edit, double& value) {
     Binding& binding = add(std::make_unique<Kinds::NumberBinding>(
-        *edit, false, [&value] { return value; }, [&value](double number) { value = number; }));
+                               *edit, false, [&value] { return value; }, [&value](double number) { value = number; }),
+                           exchangeOf(value));
     QObject::connect(edit, &QLineEdit::textEdited, edit, guard([&] { touched(binding); }));
     return binding;
 }
 
 Binding& Binder::operator()(NumberEdit* edit, double& value) {
     Binding& binding = add(std::make_unique<Kinds::ChoiceBinding>(
-        *edit,
-        [edit, &value] {
-            if (edit->value() != value || !edit->hasValue()) edit->setValue(value);
-        },
-        [edit, &value] { value = edit->value(); }));
+                               *edit,
+                               [edit, &value] {
+                                   if (edit->value() != value || !edit->hasValue()) edit->setValue(value);
+                               },
+                               [edit, &value] { value = edit->value(); }),
+                           exchangeOf(value));
     QObject::connect(edit, &QLineEdit::textEdited, edit, guard([&] { touched(binding); }));
     return binding;
 }
 
 Binding& Binder::date(DateEdit* edit, Access access) {
     Binding& binding = add(std::make_unique<Kinds::DateBinding>(
-        *edit, [edit, get = access.get] { edit->setValue(static_cast<int>(get())); },
-        [edit, set = access.set] { set(edit->value()); }));
+                               *edit, [edit, get = access.get] { edit->setValue(static_cast<int>(get())); },
+                               [edit, set = access.set] { set(edit->value()); }),
+                           access.exchange());
     QObject::connect(edit, &DateEdit::changed, edit, guard([&] { touched(binding); }));
     return binding;
 }
 
 Binding& Binder::number(QLineEdit* edit, Access access) {
     Binding& binding = add(std::make_unique<Kinds::NumberBinding>(
-        *edit, true, [get = access.get] { return static_cast<double>(get()); },
-        [set = access.set](double number) { set(static_cast<std::int64_t>(number)); }));
+                               *edit, true, [get = access.get] { return static_cast<double>(get()); },
+                               [set = access.set](double number) { set(static_cast<std::int64_t>(number)); }),
+                           access.exchange());
     QObject::connect(edit, &QLineEdit::textEdited, edit, guard([&] { touched(binding); }));
     return binding.between(access.least, access.most);
 }
@@ -276,7 +282,7 @@ Binding& Binder::choice(QComboBox* list, Access access) {
     const auto take = [list, set = access.set] {
         if (list->currentIndex() >= 0) set(list->currentData().toLongLong());
     };
-    Binding& binding = add(std::make_unique<Kinds::ChoiceBinding>(*list, show, take));
+    Binding& binding = add(std::make_unique<Kinds::ChoiceBinding>(*list, show, take), access.exchange());
     QObject::connect(list, &QComboBox::activated, list, guard([&] { touched(binding); }));
     return binding;
 }
@@ -291,19 +297,27 @@ Binding& Binder::choice(QButtonGroup* buttons, Access access) {
     const auto take = [buttons, set = access.set] {
         if (buttons->checkedId() != -1) set(buttons->checkedId());
     };
-    Binding& binding = add(std::make_unique<Kinds::GroupBinding>(*buttons, show, take));
+    Binding& binding = add(std::make_unique<Kinds::GroupBinding>(*buttons, show, take), {});
     QObject::connect(buttons, &QButtonGroup::idClicked, buttons, guard([&] { touched(binding); }));
     return binding;
 }
 
-Binding& Binder::add(std::unique_ptr<Binding> binding) {
+std::function<void()> Binder::Access::exchange() const {
+    return [get = get, set = set, other = get()]() mutable {
+        const std::int64_t now = get();
+        set(std::exchange(other, now));
+    };
+}
+
+Binding& Binder::add(std::unique_ptr<Binding> binding, std::function<void()> exchange) {
+    binding->exchange_ = std::move(exchange);
     binding->show();
     return *bindings_.emplace_back(std::move(binding));
 }
 
 void Binder::touched(Binding& binding) {
     refuse(binding.control_, false);
-    binding.pending_ = true;
+    binding.edited_ = binding.pending_ = true;
     if (binding.take()) return;
     binding.pending_ = false;
     if (binding.changed_) binding.changed_();
@@ -317,6 +331,17 @@ void Binder::show() {
         if (!binding->pending_) binding->show();
         if (binding->usable_) binding->enable(binding->usable_());
     }
+}
+
+QWidget* Binder::toBlame(const std::function<bool()>& agrees) {
+    for (const auto& binding : bindings_) {
+        if (!binding->edited_ || !binding->exchange_) continue;
+        binding->exchange_();
+        const bool agreed = agrees();
+        binding->exchange_();
+        if (agreed) return &binding->control_;
+    }
+    return nullptr;
 }
 
 std::optional<Refusal> Binder::take() {

@@ -16,6 +16,7 @@
 #include <optional>
 #include <string>
 #include <type_traits>
+#include <utility>
 #include <vector>
 
 class QAbstractButton;
@@ -68,6 +69,8 @@ class Binding {
     std::function<std::string()> refused_;
     std::function<bool()> usable_;
     std::function<void()> changed_;
+    std::function<void()> exchange_;  // the value with the one that it had at first
+    bool edited_ = false;
     bool pending_ = false;  // the user has changed it, and it wasn't taken yet
 };
 
@@ -106,6 +109,9 @@ class Binder {
     void show();
     // Takes what the user changed. The first refusal ends it.
     std::optional<Refusal> take();
+    // Of the controls that the user has changed, the one without whose change `agrees` would be true; null: none is.
+    // Groups of buttons are never to blame: they only say what the other controls mean.
+    QWidget* toBlame(const std::function<bool()>& agrees);
     // These are called, in their order, after each change by the user and the binding's own `changed`.
     void onChange(std::function<void()> follow) { changed_.push_back(std::move(follow)); }
     // For labels and buttons, which no value is bound to: called whenever controls follow their values, before these.
@@ -116,6 +122,7 @@ class Binder {
         std::function<std::int64_t()> get;
         std::function<void(std::int64_t)> set;
         double least, most;
+        std::function<void()> exchange() const;
     };
     template <class Value>
     static Access accessTo(Value& value) {
@@ -131,7 +138,11 @@ class Binder {
     Binding& date(DateEdit* edit, Access access);
     Binding& choice(QComboBox* list, Access access);
     Binding& choice(QButtonGroup* buttons, Access access);
-    Binding& add(std::unique_ptr<Binding> binding);
+    template <class Value>
+    static std::function<void()> exchangeOf(Value& value) {
+        return [&value, other = value]() mutable { std::swap(value, other); };
+    }
+    Binding& add(std::unique_ptr<Binding> binding, std::function<void()> exchange);
     // The user has changed the control.
     void touched(Binding& binding);
     class Kinds;

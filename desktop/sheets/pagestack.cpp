@@ -108,6 +108,16 @@ bool PageStack::apply() {
     return true;
 }
 
+QWidget* PageStack::toBlame(const std::function<bool()>& agrees) {
+    for (int i = 0; i < count(); ++i) {
+        QWidget* control = page(i)->bind.toBlame(agrees);
+        if (!control) continue;
+        if (page(i) != current()) show(*page(i));
+        return control;
+    }
+    return nullptr;
+}
+
 void PageStack::refresh() {
     if (Page* page = current()) page->bind.show();
 }

@@ -4,6 +4,7 @@
 // that was typed.
 #pragma once
 
+#include <functional>
 #include <vector>
 
 #include <QStackedWidget>
@@ -39,6 +40,8 @@ class PageStack : public QStackedWidget {
     bool agree();
     // Then this has them apply it.
     bool apply();
+    // Shows the page with the control that Binder::toBlame() finds; null: none of the pages has one.
+    QWidget* toBlame(const std::function<bool()>& agrees);
     // Controls of the page on show follow their values.
     void refresh();
 

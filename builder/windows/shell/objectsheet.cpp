@@ -60,11 +60,10 @@ ObjectSheet::ObjectSheet(BuilderWindow& window, const ObjectKind& kind, std::uni
       kind_(kind),
       edited_(std::move(edited)),
       savepoint_(std::make_unique<Savepoint>(window.document().model())),
-      outer_(parentWidget() ? of(*parentWidget()) : nullptr),
-      nameBefore_(edited_->name()) {
+      outer_(parentWidget() ? of(*parentWidget()) : nullptr) {
     const LwObject object = edited_->object();
-    name_ = showName(kind.nameLabel(object), edited_->name(), [this] { showTitle(); });
-    name_->setPlaceholderText(desktop::qt(kind.emptyName(object)));
+    QLineEdit* name = showName(kind.nameLabel(object), edited_->name(), [this] { showTitle(); });
+    name->setPlaceholderText(desktop::qt(kind.emptyName(object)));
     for (const PageMaker& maker : kind.pages(object)) {
         desktop::Page* page = maker.make(*edited_);
         if (maker.help) desktop::setHelp(*page, maker.help);
@@ -98,19 +97,22 @@ void ObjectSheet::beginStep() {
     if (!std::exchange(begun_, true)) savepoint_->beginStep();
 }
 
-// All else is good: with the name from before the model takes it.
-bool ObjectSheet::isNameRefused() {
-    if (edited_->name() == nameBefore_) return false;
+// To the one field without whose change the model would take all the rest.
+void ObjectSheet::goToRefused() {
     const WindowHost::Quiet quiet(window_.host());
-    const std::string typed = std::exchange(edited_->name(), nameBefore_);
-    bool taken = true;
-    try {
-        edited_->verify();
-    } catch (const LwError&) {
-        taken = false;
-    }
-    edited_->name() = typed;
-    return taken;
+    const auto agrees = [this] {
+        try {
+            edited_->verify();
+            return true;
+        } catch (const LwError&) {
+            return false;
+        }
+    };
+    QWidget* field = bind.toBlame(agrees);
+    if (!field) field = pages().toBlame(agrees);
+    if (!field) return;
+    field->setFocus();
+    if (auto* text = qobject_cast<QLineEdit*>(field)) text->selectAll();
 }
 
 bool ObjectSheet::commit() {
@@ -119,11 +121,8 @@ bool ObjectSheet::commit() {
     window_.noteName(edited_->name());
     try {
         edited_->verify();
-    } catch (const LwError&) {
-        if (isNameRefused()) {
-            name_->setFocus();
-            name_->selectAll();
-        }
+    } catch (const LwError& error) {
+        if (!error.isCancelled()) goToRefused();
         throw;
     }
     if (!edited_->isChanged()) {

@@ -28,7 +28,7 @@ class ObjectSheet : private desktop::Subject, public desktop::Sheet {
     bool commit() override;
     void revert() override;
     void showTitle();
-    bool isNameRefused();
+    void goToRefused();
 
     BuilderWindow& window_;
     const ObjectKind& kind_;
@@ -36,8 +36,6 @@ class ObjectSheet : private desktop::Subject, public desktop::Sheet {
     std::unique_ptr<Savepoint> savepoint_;
     ObjectSheet* outer_;  // null: it stands in none
     bool begun_ = false;
-    const std::string nameBefore_;
-    QLineEdit* name_ = nullptr;
 };
 
 // What stands over the sheet of an object with this name, as the user's preferences want it.

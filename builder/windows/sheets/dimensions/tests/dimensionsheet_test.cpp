@@ -2,10 +2,12 @@
 #include "builder/windows/tests/builderfixture.h"
 
 #include <QListWidget>
+#include <QTabBar>
 
 #include "builder/modelaccess/calendar.h"
 #include "builder/windows/sheets/dimensions/dimensionsheet.h"
 #include "builder/windows/shell/objectsheet.h"
+#include "desktop/dialogs/dateedit.h"
 #include "desktop/text.h"
 
 namespace windows {
@@ -53,6 +55,21 @@ TEST(DimensionSheet, GivesANewTimeDimensionItsLevels) {
     for (const LwLevel& level : made.levels()) names.push_back(level.name());
     EXPECT_EQ(names, (std::vector<std::string>{"Year", "Quarter", "Month"}));
     EXPECT_EQ(made.levels()[2].columnName(AssociationRole::Source), "Date");
+}
+
+TEST(DimensionSheet, LeadsToTheFieldThatTheModelRefuses) {
+    Dimensions builder;
+    EXPECT_FALSE(builder.show(builder.model().dimensions().find("Dates"), [](QWidget&) {
+        auto& tabs = test::find<QTabBar>("tabs");
+        test::enter("Dimension name", "Days");
+        while (tabs.tabText(tabs.currentIndex()) != "Time") test::key("Ctrl+PgDown");
+        test::find<DateEdit>("Latest date").setDate(QDate(1900, 1, 1));
+        tabs.setCurrentIndex(0);
+        test::answer("OK");  // the earliest date is later
+        test::press("OK");
+        EXPECT_TRUE(test::find("Latest date").hasFocus());
+        test::press("Cancel");
+    }));
 }
 
 TEST(DimensionSheet, KeepsTheColumnsOfANewTimeDimension) {
