@@ -16,8 +16,9 @@ namespace local {
 namespace {
 
 Result<> keep(CubeConnection& cube, std::vector<std::uint32_t>& categories, std::uint32_t classMask) {
-    const bool allAreShown = cube.isUpdatable() || !(cube.main.content & Content::RowHolders);
-    if (classMask == 0 && allAreShown && classesInForce(cube).empty()) return {};
+    if (categories.empty()) return {};
+    const auto first = TRY(cube.categories.get(categories.front()));
+    if (classMask == 0 && findsAll(cube, first.dimension) && classesInForce(cube).empty()) return {};
     auto kept = categories.begin();
     for (const std::uint32_t id : categories) {
         auto category = TRY(cube.categories.get(id));

@@ -16,8 +16,7 @@
 namespace local {
 
 Result<CategoryRecord> asShown(CubeConnection& cube, CategoryRecord category) {
-    const bool allAreShown = cube.isUpdatable() || !(cube.main.content & Content::RowHolders);
-    if (allAreShown && classesInForce(cube).empty()) return category;
+    if (findsAll(cube, category.dimension) && classesInForce(cube).empty()) return category;
     const CategoryRecord stored = category;
     const struct {
         Direction direction;
@@ -111,7 +110,7 @@ Result<std::vector<QmdsId>> measuresInOrder(CubeConnection& cube) {
                  [&](const CategoryRecord& category, std::uint32_t) -> Result<Next> {
                      if (category.flags & qmds::FlagHidden) return Next::Beside;
                      if (!(category.flags & qmds::FlagMeasure)) return Next::Further;
-                     auto visible = TRY(isVisible(cube, category));
+                     auto visible = TRY(isShown(cube, category));
                      if (visible) ids.push_back(category.id);
                      return Next::Further;
                  }));

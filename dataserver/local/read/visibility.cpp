@@ -140,8 +140,23 @@ Result<bool> isVisible(CubeConnection& cube, const CategoryRecord& category) {
     return isOpen(cube, classes, category);
 }
 
+namespace {
+
+bool onlyServesOthers(CubeConnection& cube, const CategoryRecord& category) {
+    if (!(category.flags & qmds::FlagMeasure)) return false;
+    const MeasureEntry* measure = cube.measures.find(category.id);
+    return measure && measure->flags & qmds::FlagHidden;
+}
+
+}  // namespace
+
+bool findsAll(const CubeConnection& cube, std::uint32_t dimension) {
+    if (cube.isUpdatable()) return true;
+    return !(cube.main.content & Content::RowHolders) && dimension != cube.main.measureDimension;
+}
+
 Result<bool> isShown(CubeConnection& cube, const CategoryRecord& category) {
-    if (onlyHoldsRows(category) && !cube.isUpdatable()) return false;
+    if (!cube.isUpdatable() && (onlyHoldsRows(category) || onlyServesOthers(cube, category))) return false;
     return isVisible(cube, category);
 }
 

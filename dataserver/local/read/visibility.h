@@ -20,8 +20,10 @@ class CubeConnection;
 struct DimensionEntry;
 
 Result<bool> isVisible(CubeConnection& cube, const CategoryRecord& category);
-// Whether readers find it; they don't find what only holds rows.
+// Whether readers find it; they don't find what only holds rows, nor measures that only others need.
 Result<bool> isShown(CubeConnection& cube, const CategoryRecord& category);
+// Whether readers without a class surely find all categories of a dimension.
+bool findsAll(const CubeConnection& cube, std::uint32_t dimension);
 // Of any object with an id. Those that have no access records are visible.
 Result<bool> isObjectVisible(CubeConnection& cube, std::uint32_t id);
 

@@ -105,6 +105,30 @@ TEST(Visibility, HoldsForStructure) {
     EXPECT_EQ(root.children, 1) << "the drinks are hidden";
 }
 
+TEST(Visibility, MeasuresThatOnlyOthersNeedArentFound) {
+    constexpr QmdsId Amount = 1300, Average = 1301;
+    ReadsCube cube([](CubeBuild& build) {
+        build.measure(Amount, qmds::RollupKind::Sum, 0, 0, qmds::FlagHidden);
+        build.measure(Average, qmds::RollupKind::WeightedAverage, 0, Amount);
+        for (const int value : {2, 3}) {
+            const QmdsValue some = QmdsValue::int32(value), none = QmdsValue::int32(0);
+            build.row({Tea, Year2024}, {none, none, none, some, some});
+        }
+    });
+    QmdsId ids[20];
+    std::uint16_t count = 0;
+    QmdsCategory all, amount;
+    EXPECT_EQ(cube.errorOf(qmdsmvGetChildren, CubeBuild::AllMeasures, ids, 20, 1, &count), Error::None);
+    EXPECT_EQ(std::count(ids, ids + count, Amount), 0);
+    EXPECT_EQ(std::count(ids, ids + count, Average), 1);
+    EXPECT_EQ(cube.errorOf(qmdsmvGetCategory, CubeBuild::AllMeasures, &all), Error::None);
+    EXPECT_EQ(all.children, count);
+    EXPECT_EQ(cube.errorOf(qmdsmvGetCategory, Amount, &amount), Error::NotVisible);
+    EXPECT_EQ(cube.errorOf(qmdsmvGetMeasureList, ids, 20, &count), Error::None);
+    EXPECT_EQ(std::count(ids, ids + count, Amount), 0);
+    EXPECT_DOUBLE_EQ(qmds::unpack(cube.cell({Tea, Year2024, Average})).toDouble(), 13.0 / 5);
+}
+
 TEST(Visibility, NothingOfAnEarlierClassStaysBehind) {
     ReadsCube cube;
     const QmdsId context[] = {Bread, 0}, start[] = {AllProducts, 0}, group[] = {Tea, Bread, 0};
