@@ -3,6 +3,7 @@
 #include <unistd.h>
 
 #include <cstring>
+#include <optional>
 
 #include "dataserver/api/call.h"
 #include "dataserver/api/qmds.h"
@@ -97,16 +98,19 @@ Result<OpenAnswer, CallFailure> openBasic(Process& process, const OpenRequest& r
     OpenAnswer answer;
     const std::string source = withProvider(request.source);
     auto header = readHeader(process, source);
+    std::optional<CallFailure> damage;
     if (!header) {
         // A file that isn't there, or is packed; any other failure means that the string names no file.
         const auto& failure = header.error();
         const auto number = Error(failure.driverError & 0xFFFF);
         if (failure.detail == Error::RemoteOnly || number == Error::HeaderDriverFailed || number == Error::CubePacked)
             return fail(failure);
+        if (isFile(source)) damage = failure;
         header = Header{source, {}};
     }
     answer.header = std::move(*header);
     const auto typed = SourceText::fromTypeOn(answer.header.source);
+    if (!typed && damage) return fail(*damage);
     if (!typed) return fail(Error::NoSourceType);
     const std::string openText(*typed);
 

@@ -80,7 +80,8 @@ TEST_F(Opening, OffersAnotherCubeForADamagedOne) {
     std::ofstream(damaged) << std::string(5000, 'x');
     host.choice = path;
     EXPECT_EQ(open({.source = damaged}), "Sales cube");
-    EXPECT_THAT(host.said, ElementsAre(StartsWith("tell Can't open " + damaged), "choose " + damaged));
+    EXPECT_THAT(host.said, ElementsAre(StartsWith("tell Can't open " + damaged + ": \"" + damaged + "\" is not a cube"),
+                                       "choose " + damaged));
     host.isThere = false;
     EXPECT_EQ(open({.source = damaged}), "cause 4");
 }
