@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include <QDir>
+#include <QFileInfo>
 
 #include "desktop/frames/remembered.h"
 #include "desktop/text.h"
@@ -27,6 +28,12 @@ std::string shortened(const std::string& path) {
     return utf8(name.left(room).section(u'/', 0, -2) + QStringLiteral("/…/") + file);
 }
 
+// The folder in which this program was started means nothing to the next one.
+std::string fromAnywhere(const std::string& path) {
+    const QFileInfo file(qt(path));
+    return file.exists() ? utf8(QDir::cleanPath(file.absoluteFilePath())) : path;
+}
+
 }  // namespace
 
 RecentFiles::RecentFiles(std::size_t most) : most_(most) {
@@ -35,7 +42,8 @@ RecentFiles::RecentFiles(std::size_t most) : most_(most) {
         if (std::string path = stored.text(keyOf(place)); !path.empty()) paths_.push_back(std::move(path));
 }
 
-void RecentFiles::add(const std::string& path) {
+void RecentFiles::add(const std::string& file) {
+    const std::string path = fromAnywhere(file);
     std::erase(paths_, path);
     paths_.insert(paths_.begin(), path);
     setMost(most_);

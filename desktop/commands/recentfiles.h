@@ -18,7 +18,7 @@ class RecentFiles {
     explicit RecentFiles(std::size_t most);
 
     const std::vector<std::string>& paths() const { return paths_; }  // the newest first
-    void add(const std::string& path);
+    void add(const std::string& file);
     void remove(const std::string& path);
     void setMost(std::size_t most);
 

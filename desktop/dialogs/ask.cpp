@@ -1,11 +1,14 @@
 #include "desktop/dialogs/ask.h"
 
+#include <algorithm>
+
 #include <QApplication>
 #include <QDialog>
 #include <QGridLayout>
 #include <QHBoxLayout>
 #include <QLabel>
 #include <QLineEdit>
+#include <QMainWindow>
 #include <QPlainTextEdit>
 #include <QPushButton>
 #include <QThread>
@@ -16,6 +19,7 @@
 #include "desktop/style.h"
 #include "desktop/text.h"
 #include "desktop/texts.h"
+#include "platform/text/text.h"
 
 namespace desktop {
 namespace {
@@ -64,11 +68,16 @@ class Message : public QDialog {
         auto* sign = new QLabel(this);
         sign->setPixmap(icon(signOf(question.mark)).pixmap(SignSize));
 
+        // Of a text that goes on in further lines only the first one stands out.
+        const std::size_t end = std::min(question.text.find('\n'), question.text.size());
+        std::string rest(platform::trim(std::string_view(question.text).substr(end)));
+        if (!rest.empty() && !question.help.empty()) rest += "\n\n";
+
         auto* grid = new QGridLayout(this);
         grid->setHorizontalSpacing(space::Group);
         grid->addWidget(sign, 0, 0, 2, 1, Qt::AlignTop);
-        grid->addWidget(sentence(question.text, true, this), 0, 1);
-        grid->addWidget(sentence(question.help, false, this), 1, 1);
+        grid->addWidget(sentence(question.text.substr(0, end), true, this), 0, 1);
+        grid->addWidget(sentence(rest + question.help, false, this), 1, 1);
         grid->setColumnStretch(1, 1);
         // Made in the order in which Tab goes through them.
         QPushButton* fold = nullptr;
@@ -130,13 +139,20 @@ class Message : public QDialog {
 
 }  // namespace
 
+QWidget* frontWindow() {
+    if (QWidget* modal = QApplication::activeModalWidget()) return modal;
+    if (QWidget* active = QApplication::activeWindow()) return active;
+    const QWidgetList windows = QApplication::topLevelWidgets();
+    const auto main = std::ranges::find_if(
+        windows, [](QWidget* each) { return each->isVisible() && qobject_cast<QMainWindow*>(each) != nullptr; });
+    return main == windows.end() ? nullptr : *main;
+}
+
 int ask(const Question& question, QWidget* parent) {
     int answer = -1;
     const auto show = [&] {
-        QWidget* window = parent ? parent : QApplication::activeModalWidget();
-        if (!window) window = QApplication::activeWindow();
         const Busy::Asking asking;
-        answer = Message(question, window).answer();
+        answer = Message(question, parent ? parent : frontWindow()).answer();
     };
     if (QThread::currentThread() == qApp->thread())
         show();

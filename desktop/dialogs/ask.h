@@ -4,8 +4,8 @@
 //     2)
 //         return;
 //
-// The first sentence stands out; it says what happened and names the field or object. Can be called from any thread and
-// waits for the answer.
+// The first sentence stands out, or the first line; it says what happened and names the field or object. Can be called
+// from any thread and waits for the answer.
 #pragma once
 
 #include <string>
@@ -27,6 +27,9 @@ struct Question {
     Mark mark = Mark::Warning;
     std::string title = {};  // none: the program's name
 };
+
+// The window that a dialog belongs to when nobody names one. Just after another dialog none may be active yet.
+QWidget* frontWindow();
 
 // The index of the pressed button.
 int ask(const Question& question, QWidget* parent = nullptr);

@@ -3,8 +3,12 @@
 #include <algorithm>
 
 #include <QFileDialog>
+#include <QHeaderView>
 #include <QLineEdit>
+#include <QTreeView>
 
+#include "desktop/dialogs/ask.h"
+#include "desktop/drawing.h"
 #include "desktop/text.h"
 #include "platform/paths/paths.h"
 #include "platform/text/text.h"
@@ -21,6 +25,24 @@ QStringList filtersOf(const std::vector<FileType>& types) {
         filters.append(qt(type.name) + " (" + patterns.join(u' ') + ")");
     }
     return filters;
+}
+
+// Qt's own dialog cuts sizes and dates, as it leaves no room round them.
+void makeRoom(QFileDialog& dialog) {
+    auto* files = dialog.findChild<QTreeView*>();
+    if (!files) return;  // it is the desktop's
+    const QFontMetrics font = files->fontMetrics();
+    int width = 0;
+    for (const auto& [column, widest] : {std::pair{0, "Sales of all countries and years.mdc"},
+                                         {1, "1,023.99 KiB"},
+                                         {2, "Quellmark report"},
+                                         {3, "30 Sep 2024 22:59:59"}}) {
+        const int room = font.horizontalAdvance(widest) + 3 * space::Near;
+        files->header()->resizeSection(column, room);
+        width += room;
+    }
+    const int places = width / 4;  // the list at the left
+    dialog.resize(std::max(dialog.width(), width + places), std::max(dialog.height(), width / 2));
 }
 
 // The name gets its extension before Qt looks whether such a file exists. Qt itself takes the ".5" of "Sales 1.5" for
@@ -79,8 +101,13 @@ std::string FileTypes::withType(std::string_view name, int type) const {
 }
 
 std::optional<std::string> FileTypes::open(QWidget* parent, const std::string& title, const std::string& folder) const {
-    const QString path = QFileDialog::getOpenFileName(parent, qt(title), qt(folder), filtersOf(types_).join(";;"));
-    return path.isEmpty() ? std::nullopt : std::optional(utf8(path));
+    QFileDialog dialog(parent ? parent : frontWindow(), qt(title), qt(folder));
+    dialog.setObjectName("open");
+    dialog.setFileMode(QFileDialog::ExistingFile);
+    dialog.setNameFilters(filtersOf(types_));
+    makeRoom(dialog);
+    if (dialog.exec() != QDialog::Accepted || dialog.selectedFiles().isEmpty()) return {};
+    return utf8(dialog.selectedFiles().front());
 }
 
 std::optional<std::string> chooseFolder(QWidget* parent, const std::string& title, const std::string& folder) {
@@ -90,10 +117,11 @@ std::optional<std::string> chooseFolder(QWidget* parent, const std::string& titl
 
 std::optional<ChosenFile> FileTypes::save(QWidget* parent, const std::string& title, const std::string& path) const {
     const platform::PathParts parts = platform::splitPath(path);
-    SaveDialog dialog(*this, parent, qt(title), qt(parts.folder));
+    SaveDialog dialog(*this, parent ? parent : frontWindow(), qt(title), qt(parts.folder));
     dialog.setObjectName("save");
     dialog.setOption(QFileDialog::DontUseNativeDialog);
     dialog.setAcceptMode(QFileDialog::AcceptSave);
+    makeRoom(dialog);
     const QStringList filters = filtersOf(types_);
     dialog.setNameFilters(filters);
     dialog.selectNameFilter(filters[std::max(typeOf(path), 0)]);

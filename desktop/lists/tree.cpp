@@ -18,6 +18,11 @@
 #include "desktop/text.h"
 
 namespace desktop {
+namespace {
+
+constexpr std::size_t FewRows = 1000;
+
+}  // namespace
 
 Tree::Tree(RowSource& source, QWidget* parent) : QTreeView(parent), model_(new TreeModel(source)) {
     model_->setParent(this);
@@ -40,6 +45,8 @@ Tree::Tree(RowSource& source, QWidget* parent) : QTreeView(parent), model_(new T
 void Tree::refresh() {
     const QPersistentModelIndex top = indexAt(QPoint(1, 1));
     model_->refresh();
+    // Qt asks anew which rows can be opened only when it lays all of them out.
+    if (model_->knownRows() <= FewRows) scheduleDelayedItemsLayout();
     executeDelayedItemsLayout();
     if (top.isValid() && visualRect(top).y() != 0) scrollTo(top, PositionAtTop);
     viewport()->update();

@@ -151,6 +151,12 @@ std::span<const RowId> TreeModel::stretch(const QModelIndex& from) const {
     return rows.first(static_cast<std::size_t>(open - rows.begin()) + (open != rows.end()));
 }
 
+std::size_t TreeModel::countRows(const Branch& branch) {
+    std::size_t count = branch.rows.size();
+    for (const auto& [row, below] : branch.below) count += countRows(*below);
+    return count;
+}
+
 void TreeModel::refresh() {
     if (auto headings = source_.headings(); headings.size() != headings_.size()) {
         beginResetModel();

@@ -25,6 +25,7 @@ class TreeModel : public QAbstractItemModel {
     QModelIndexList find(std::span<const RowId> rows);
     // The rows of its branch from this one on, up to the first that may be open.
     std::span<const RowId> stretch(const QModelIndex& from) const;
+    std::size_t knownRows() const { return countRows(*root_); }  // of all branches that were opened
     // Compares all open branches with the source, row by row, and changes only what differs.
     void refresh();
     // The branch below this row was closed. If its rows couldn't be read, they are asked for again the next time.
@@ -57,6 +58,7 @@ class TreeModel : public QAbstractItemModel {
     QModelIndex search(Branch& branch, RowId row) const;
     void search(Branch& branch, std::unordered_set<RowId>& rows, QModelIndexList& found) const;
 
+    static std::size_t countRows(const Branch& branch);
     void refresh(Branch& branch);
     void drop(Branch& branch, const std::vector<RowId>& rows);
     void insert(Branch& branch, const std::vector<RowId>& rows);

@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 #include <QAction>
 #include <QApplication>
+#include <QDir>
 #include <QFile>
 #include <QLineEdit>
 #include <QMenu>
@@ -250,6 +251,8 @@ TEST(RecentFiles, AreListedTheNewestFirst) {
     EXPECT_EQ(entries[1].caption, "&2 /a/R&&D.mdl");
     entries[1].run();
     EXPECT_EQ(opened, "/a/R&D.mdl");
+    recent.add(".");
+    EXPECT_EQ(recent.paths().front(), utf8(QDir::currentPath())) << "the next start may be in another folder";
 }
 
 }  // namespace

@@ -112,6 +112,18 @@ TEST(Trees, KeepOpenAndSelectedRowsThroughRandomChanges) {
     }
 }
 
+TEST(Trees, ShowTheFirstRowsBelowOneThatHadNone) {
+    Rows rows;
+    rows.below[Root] = {1};
+    Tree tree(rows);
+    tree.setOpen(1, true);
+    test::open(tree, 300, 200);
+    rows.below[1] = {2};
+    tree.refresh();
+    tree.setOpen(1, true);
+    EXPECT_TRUE(tree.indexBelow(tree.model()->index(0, 0)).isValid());
+}
+
 TEST(Trees, KeepTheTopRowWhereItIs) {
     Rows rows;
     for (RowId row = 1; row <= 200; ++row) rows.below[Root].push_back(row);
