@@ -15,7 +15,7 @@ namespace {
 struct Consequences {
     std::vector<MemberId> totals;  // that repeat no heading, and so must be marked
     std::vector<MemberId> kept;    // with what an Explorer report knows
-    std::vector<QmdsId> owners;
+    std::vector<QmdsId> owners;    // to which the dimension line goes
 };
 
 // The members that are there become the user's.
@@ -30,6 +30,13 @@ Group reporterGroup(const Group& group, const Axis& axis, int block, int place, 
     result.levels = group.levels;
     setOutline(result, std::move(outline));
     return result;
+}
+
+// The owner stood on the dimension line, too, where it would go on as a filter that nobody set: a total above it would
+// show the owner's figures.
+void liftFilter(const cube::Category& owner, Consequences& consequences) {
+    if (owner && !owner.dimension().isMeasures() && !owner.isSpecial())
+        consequences.owners.push_back(owner.dimension().root().id());
 }
 
 // The lowest category that all plain members of a group's first dimension are or lie below.
@@ -96,9 +103,10 @@ Outcome Editor::setMode(Mode mode) {
         for (int block = 0; block < static_cast<int>(before.size()); ++block) {
             Block converted;
             for (int place = 0; place < static_cast<int>(before[block].size()); ++place) {
-                if (mode == Mode::Reporter)
+                if (mode == Mode::Reporter) {
                     converted.push_back(reporterGroup(before[block][place], axis, block, place, consequences));
-                else if (auto group = explorerGroupFrom(axis, block, place, state_, consequences))
+                    liftFilter(state_.cube.category(before[block][place].owner), consequences);
+                } else if (auto group = explorerGroupFrom(axis, block, place, state_, consequences))
                     converted.push_back(std::move(*group));
             }
             if (!converted.empty()) content.blocks.push_back(std::move(converted));

@@ -122,6 +122,39 @@ TEST_F(WindowTest, NestsByDragAndByKeys) {
     EXPECT_EQ(text(), nested);
 }
 
+TEST_F(WindowTest, SortsByTheSelectedColumnAndBack) {
+    test::doubleClick(paper(), heading("Drinks"));
+    test::click(paper(), heading("2024"));
+    test::choose(SortBySelection);
+    const std::string upwards = text();
+    test::choose(SortBySelection);
+    EXPECT_NE(text(), upwards);
+    test::choose(SortBySelection);
+    EXPECT_EQ(text(), upwards);
+
+    // Several levels can't be sorted by value: the dialog tells it.
+    for (int i = 0; i < 4; ++i) test::key("Ctrl+Z");
+    test::choose(actions::ChangeMode);
+    test::doubleClick(paper(), heading("Drinks"));
+    test::click(paper(), heading("2024"));
+    bool isAsked = false;
+    test::onDialog([&](QWidget&) {
+        isAsked = true;
+        test::press("Cancel");
+    });
+    test::choose(SortBySelection);
+    EXPECT_TRUE(isAsked);
+}
+
+TEST_F(WindowTest, ShowsWholeTotalsAfterDrillingAsAReporterReport) {
+    test::doubleClick(paper(), heading("Drinks"));
+    const std::string drilled = text();
+    test::choose(actions::ChangeMode);
+    EXPECT_EQ(text(), drilled);
+    test::doubleClick(paper(), heading("Drinks"));
+    EXPECT_EQ(text(), " 2024 2025 All years|All products 12 120 132|");
+}
+
 TEST_F(WindowTest, OffersInAMenuWhereDrillingLeads) {
     test::click(paper(), heading("Drinks"));
     const auto below = drillDownEntries(report().scene());
