@@ -10,6 +10,7 @@
 #include <cstdint>
 #include <functional>
 #include <memory>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <variant>
@@ -140,6 +141,8 @@ class Frame {
     virtual std::string tip(const Hit&) const { return {}; }
     // Opens the field over the current heading.
     virtual bool editLabel(const std::string& /*typed*/) { return false; }
+    // Of the current cell or heading, when it is in sight.
+    virtual std::optional<Rect> currentPlace() const { return std::nullopt; }
 
     // One that shows the current row alone, as a pie does, says what its rows are then: "Display" or "Row". The window
     // leads from one to the next.

@@ -261,6 +261,10 @@ bool Page::editLabel(const std::string& typed) {
     return active_ != nullptr && !isOutdated_ && active_->editLabel(typed);
 }
 
+std::optional<Rect> Page::currentPlace() const {
+    return active_ != nullptr && !isOutdated_ ? active_->currentPlace() : std::nullopt;
+}
+
 Scrolling Page::scrolling(Direction direction) const {
     return active_ == nullptr ? Scrolling() : active_->scrolling(direction);
 }

@@ -108,6 +108,7 @@ class Page : public report::ReportPart {
     void moveAgain();
     // Opens the field over the current heading, which begins with what was typed already.
     bool editLabel(const std::string& typed = {});
+    std::optional<Rect> currentPlace() const;  // of the cell or heading, when it is in sight
 
     Scrolling scrolling(Direction direction) const;
     void scrollTo(Direction direction, std::int64_t place);

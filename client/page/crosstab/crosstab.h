@@ -35,6 +35,7 @@ class Crosstab final : public Frame {
     bool pointer(const Pointer& pointer) override;
     bool key(const Key& key) override;
     bool editLabel(const std::string& typed) override;
+    std::optional<Rect> currentPlace() const override;
     std::string tip(const Hit& hit) const override;
     DropOffer drop(Point point, const Dragged& dragged) override;
     std::vector<DropOffer> offers(const Dragged& dragged) override;

@@ -117,7 +117,9 @@ DropOffer Crosstab::offer(const Landing& target, Insert how, const Dragged& drag
     grid::Place place = target.place;
     if (how == Insert::InsideHere || how == Insert::InsideAll) place.level = target.innermost;
     const auto drop = [this, place, how, dragged] { return page().insert(place, how, dragged); };
-    return {place, how, markOf(target.zones, how, scale_(MarkWidth)), drop};
+    // Behind the last member is where the free room begins.
+    const Insert marked = target.zones.isWhole && how == Insert::After ? Insert::Before : how;
+    return {place, how, markOf(target.zones, marked, scale_(MarkWidth)), drop};
 }
 
 std::vector<DropOffer> Crosstab::offers(const Dragged& dragged) {

@@ -95,25 +95,35 @@ bool Crosstab::key(const Key& key) {
     return true;
 }
 
+std::optional<Rect> Crosstab::currentPlace() const {
+    const Hit hit = current();
+    if (hit.what == Hit::What::Cell) {
+        const Line* row = layout_.rows.find(view(AxisId::Rows).index(hit.row));
+        const Line* column = layout_.columns.find(view(AxisId::Columns).index(hit.column));
+        return row && column ? std::optional(layout_.area(*row, *column)) : std::nullopt;
+    }
+    if (hit.what != Hit::What::Heading) return std::nullopt;
+    const grid::AxisView& along = view(hit.place.axis);
+    const Side& side = layout_.side(hit.place.axis);
+    for (const Heading& heading : side.headings)
+        if (heading.blank == 0 && heading.has(along, along.index(hit.place.position), hit.place.level))
+            return layout_.area(side, heading.seen, heading.across);
+    return std::nullopt;
+}
+
 bool Crosstab::editLabel(const std::string& typed) {
     const Hit hit = current();
-    if (hit.what != Hit::What::Heading) return false;
+    const std::optional<Rect> place = currentPlace();
+    if (hit.what != Hit::What::Heading || !place) return false;
     const grid::Axis& axis = report().axis(hit.place.axis);
     const grid::MemberRef member{axis.id(), axis.at(hit.place.position, hit.place.level)};
-    const Side& side = layout_.side(axis.id());
-    const Position index = view(axis.id()).index(hit.place.position);
-    for (const Heading& heading : side.headings) {
-        if (heading.blank != 0 || !heading.has(view(axis.id()), index, hit.place.level)) continue;
-        // The crosstab may be gone by then.
-        const auto rename = [&grid = report(), member](const std::string& label) {
-            grid::Change change(grid, grid::UndoText::RenameLabel);
-            if (grid.edit().rename(member, label) == grid::Outcome::Done) change.done();
-        };
-        page().host().editLabel(layout_.area(side, heading.seen, heading.across),
-                                typed.empty() ? axis.label(member.member) : typed, rename);
-        return true;
-    }
-    return false;  // out of sight
+    // The crosstab may be gone by then.
+    const auto rename = [&grid = report(), member](const std::string& label) {
+        grid::Change change(grid, grid::UndoText::RenameLabel);
+        if (grid.edit().rename(member, label) == grid::Outcome::Done) change.done();
+    };
+    page().host().editLabel(*place, typed.empty() ? axis.label(member.member) : typed, rename);
+    return true;
 }
 
 void Crosstab::step(AxisId axis, Position by) {

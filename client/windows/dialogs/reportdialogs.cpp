@@ -56,12 +56,12 @@ ActionState canSort(const Scene& scene) {
            axis(scene, AxisId::Layers).count() > 1;
 }
 
-// The selected column orders the rows, the selected row the columns. Where that isn't clear, the dialog asks.
+// The selected column orders the rows, the selected row the columns; once more, the other way round. Where that isn't
+// clear or possible, the dialog asks.
 void sortBySelection(const Scene& scene) {
     const grid::Selection& selection = scene.page.selection();
     SortDialog::Settings settings;
     bool isClear = selection.count(AxisId::Layers) == 0 && selection.count() > 0;
-    const bool isCell = selection.count(AxisId::Rows) == 1 && selection.count(AxisId::Columns) == 1;
     for (const AxisId id : grid::allAxes) {
         grid::SortSettings& sort = settings[static_cast<std::size_t>(id)] = axis(scene, id).content().sort;
         if (id == AxisId::Layers) continue;
@@ -69,8 +69,14 @@ void sortBySelection(const Scene& scene) {
         const std::vector<grid::MemberRef> deciders = selection.members(other.id());
         if (deciders.empty()) continue;
         isClear = isClear && deciders.size() == 1 && deciders[0].blank == 0 && other.canSortBy(deciders[0].member) &&
-                  (!isCell || axis(scene, id).levels(0) <= 1);
-        sort = {.by = grid::SortBy::Value, .decider = other.expression(deciders[0].member), .repeats = true};
+                  axis(scene, id).levels(0, grid::List::Actual) <= 1;
+        const grid::PoolNumber decider = other.expression(deciders[0].member);
+        const bool isAgain = sort.by == grid::SortBy::Value && sort.decider == decider;
+        const bool turns = isAgain && sort.order == grid::SortOrder::Ascending;
+        sort = {.by = grid::SortBy::Value,
+                .order = turns ? grid::SortOrder::Descending : grid::SortOrder::Ascending,
+                .decider = decider,
+                .repeats = true};
     }
     isClear ? sort(scene, settings) : askToSort(scene);
 }

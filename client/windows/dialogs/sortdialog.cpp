@@ -63,6 +63,7 @@ void SortDialog::addAxis(desktop::Form& form, AxisId id, const Texts& texts) {
     const bool byValue = id != AxisId::Layers && !isNested(axis) && grid_.axis(grid::crossing(id)).count() > 0;
     if (byValue) ways.push_back({"By value", static_cast<int>(SortBy::Value)});
     bind(form.list(texts.sorting, ways), sort.by).usable([&axis] { return axis.count() > 0; });
+    if (id != AxisId::Layers && isNested(axis)) form.note("Several levels are sorted by label only.");
     if (id != AxisId::Layers) {
         QLineEdit* decider = deciders_[index(id)] = form.edit(texts.decider);
         decider->setReadOnly(true);

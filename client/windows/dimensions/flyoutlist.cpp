@@ -1,11 +1,14 @@
 #include "client/windows/dimensions/flyoutlist.h"
 
 #include <algorithm>
+#include <cmath>
 #include <optional>
 
 #include <QApplication>
+#include <QHelpEvent>
 #include <QPainter>
 #include <QScreen>
+#include <QToolTip>
 
 #include "client/cube/cube.h"
 #include "desktop/dialogs/busy.h"
@@ -68,10 +71,13 @@ QSize FlyoutList::sizeHint() const {
     return {width_, end + (scrolls() ? rowHeight() : space::Tight) + 1};
 }
 
+int FlyoutList::textWidth(int entry) const {
+    return static_cast<int>(std::ceil(QFontMetricsF(fontOf(entry)).horizontalAdvance(desktop::qt(name(entry)))));
+}
+
 void FlyoutList::fit() {
     int text = 0;
-    for (const Placed& each : placed())
-        text = std::max(text, QFontMetrics(fontOf(each.entry)).horizontalAdvance(desktop::qt(name(each.entry))));
+    for (const Placed& each : placed()) text = std::max(text, textWidth(each.entry));
     const int wanted = std::min(text, MostTextWidth) + space::Edge + ArrowRoom + 2;
     width_ = std::max({width_, wanted, NarrowestInLines * fontMetrics().height()});
     resize(sizeHint());
@@ -180,6 +186,16 @@ void FlyoutList::draw(QPainter& painter, const Placed& each) const {
     if (content_.opens(static_cast<std::size_t>(each.entry)))
         desktop::drawArrow(painter, {rect.right() - ArrowRoom, rect.top(), ArrowRoom, rect.height()}, Towards::Right,
                            desktop::tone(palette(), Tone::Quiet));
+}
+
+// A name that is cut shows whole as a tip.
+bool FlyoutList::event(QEvent* event) {
+    if (event->type() != QEvent::ToolTip) return QWidget::event(event);
+    const auto& help = static_cast<QHelpEvent&>(*event);
+    const int entry = entryAt(help.pos());
+    const bool isCut = entry != None && textWidth(entry) > width() - 2 - space::Edge - ArrowRoom;
+    QToolTip::showText(help.globalPos(), isCut ? desktop::qt(name(entry)) : QString(), this);
+    return true;
 }
 
 void FlyoutList::paintEvent(QPaintEvent*) {

@@ -42,6 +42,7 @@ class FlyoutList : public QWidget {
     QSize sizeHint() const override;
 
   protected:
+    bool event(QEvent* event) override;
     void paintEvent(QPaintEvent* event) override;
 
   private:
@@ -56,6 +57,7 @@ class FlyoutList : public QWidget {
     QFont fontOf(int entry) const;
     void draw(QPainter& painter, const Placed& each) const;
     void fit();
+    int textWidth(int entry) const;
     void search(const QString& letters, int from);
 
     const cube::Cube& cube_;

@@ -117,22 +117,33 @@ QImage ReportView::drawn(const QSize& size) {
         page_.layOut(surface, window);
         page_.draw(surface);
     }
-    if (isEmpty()) drawHint(picture);
+    drawHint(picture);
     return picture;
 }
 
-bool ReportView::isEmpty() const {
-    return std::ranges::all_of(grid::allAxes,
-                               [this](grid::AxisId axis) { return report_.grid().axis(axis).count() == 0; });
-}
-
-// A new Reporter report doesn't show by itself how it begins.
+// A new Reporter report doesn't show by itself how it begins, nor why there are no figures yet.
 void ReportView::drawHint(QImage& picture) const {
+    const auto lacks = [this](grid::AxisId axis, grid::List list) {
+        return report_.grid().axis(axis).count(list) == 0;
+    };
+    const bool lacksRows = lacks(grid::AxisId::Rows, grid::List::Actual);
+    const bool lacksColumns = lacks(grid::AxisId::Columns, grid::List::Actual);
+    QString hint;
+    if (lacksRows && lacksColumns)
+        hint = QStringLiteral("Drag folders from the dimension line to the left and the upper edge.");
+    else if (lacksColumns)
+        hint = QStringLiteral("Drag a folder from the dimension line to the upper edge, too.");
+    else if (lacksRows)
+        hint = QStringLiteral("Drag a folder from the dimension line to the left edge, too.");
+    else if (lacks(grid::AxisId::Rows, grid::List::Current))
+        hint = QStringLiteral("All rows are hidden.");
+    else if (lacks(grid::AxisId::Columns, grid::List::Current))
+        hint = QStringLiteral("All columns are hidden.");
+    if (hint.isEmpty()) return;
     QPainter painter(&picture);
     painter.setFont(font());
     painter.setPen(desktop::tone(palette(), desktop::Tone::Quiet));
-    painter.drawText(viewport()->rect(), Qt::AlignCenter | Qt::TextWordWrap,
-                     QStringLiteral("Drag folders from the dimension line to the left and the upper edge."));
+    painter.drawText(viewport()->rect(), Qt::AlignCenter | Qt::TextWordWrap, hint);
 }
 
 // The paper is a picture of its own, which lies on the desk.
@@ -254,8 +265,10 @@ void ReportView::mouseDoubleClickEvent(QMouseEvent* event) {
 }
 
 void ReportView::contextMenuEvent(QContextMenuEvent* event) {
-    if (event->reason() == QContextMenuEvent::Keyboard) {  // for what is current, wherever that stands
-        emit menuWanted({}, viewport()->mapToGlobal(QPoint(desktop::space::Near, desktop::space::Near)));
+    if (event->reason() == QContextMenuEvent::Keyboard) {  // for what is current
+        const std::optional<page::Rect> place = page_.currentPlace();
+        const QPoint corner(desktop::space::Near, desktop::space::Near);
+        emit menuWanted({}, viewport()->mapToGlobal(place ? inWindow(*place).bottomLeft() : corner));
         return;
     }
     page_.pointer(page::Pointer::Act::Menu, point(event->pos()), event->modifiers());

@@ -71,7 +71,6 @@ class ReportView : public QAbstractScrollArea, private page::PageHost, private r
     void prepare();
     QImage drawn(const QSize& size);
     void drawPage(QImage& picture);
-    bool isEmpty() const;
     void drawHint(QImage& picture) const;
     void scroll(page::Direction direction, int place);
     void showScrollBars();
