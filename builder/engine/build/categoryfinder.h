@@ -21,6 +21,12 @@ namespace engine {
 struct RowPlace {
     std::size_t row = 0;
     unsigned element = 0;
+
+    // By its number in the block, when each record makes so many rows.
+    static RowPlace of(std::size_t number, unsigned elements) {
+        if (elements == 1) return {number, 0};
+        return {number / elements, static_cast<unsigned>(number % elements)};
+    }
 };
 
 // What a pass over a source learns besides categories, for its report.

@@ -90,10 +90,13 @@ class CubePlan {
     // For records that are cells already, and make the totals of partitions.
     MergeRules rulesOfSums() const;
 
-    // Where a row of this category lies in the cube, or DroppedRow.
+    // Where a row of this category lies in the cube, or DroppedRow. What is known many threads may ask.
     CategoryNumber place(DimensionPlan& dimension, CategoryNumber number) {
         if (number < dimension.places.size() && dimension.places[number] != NoCategory) return dimension.places[number];
         return findPlace(dimension, number);
+    }
+    bool knowsPlace(const DimensionPlan& dimension, CategoryNumber number) const {
+        return isGroup_ || (number < dimension.places.size() && dimension.places[number] != NoCategory);
     }
 
     // After the last record has come.

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "builder/engine/build/blockrecords.h"
 #include "builder/engine/build/currencypopulation.h"
 #include "builder/engine/model/application.h"
 #include "builder/engine/model/association.h"
@@ -55,16 +56,12 @@ Outcome SourcePass::run() {
 Outcome SourcePass::readRows() {
     findings_.buildsCubes = !cubes_.empty();
     elements_ = QueryTimeArraySize(query_);
-    for (CategoryNumbers& categories : build_.categories.all()) {
-        dimensions_.emplace_back(query_, categories, findings_);
-        if (!dimensions_.back().hasLevels()) dimensions_.pop_back();
-    }
-    if (dimensions_.empty()) {
+    places_.emplace(query_, build_.categories, findings_);
+    if (!places_->hasDimensions()) {
         if (givesRates(query_)) return MessageId::None;
         Message_PutMessage({MessageId::DataSourceFeedsNoDimension, name_});
         return MessageId::None;
     }
-    places_.resize(dimensions_.size());
     if (findings_.buildsCubes) prepareMeasures();
 
     const std::uint32_t limit = testBuildRows();
@@ -72,11 +69,12 @@ Outcome SourcePass::readRows() {
     TRY(PGrssGaugeStart(openSource().reader().done() > 0 ? Whole : 0));
     while (limit == 0 || findings_.row < limit) {
         // Each block is shared out among all cores, which is worth it for more rows than others want at once.
-        RowLimits limits{.rows = 4 * RowsOfBlock};
+        RowLimits limits{.rows = 4 * RowsOfBlock, .allAtHand = limit == 0};
         if (limit != 0)
             limits.rows = std::min<std::size_t>(limits.rows, (limit - findings_.row + elements_ - 1) / elements_);
         TRY(openSource().nextBlock(limits));
-        const std::size_t records = std::min(openSource().block().rows(), limits.rows);
+        std::size_t records = openSource().block().rows();
+        if (limit != 0) records = std::min(records, limits.rows);
         if (records == 0) break;
         TRY(readBlock(records));
         TRY(progressSet(ProgressCounter::Record, findings_.row));
@@ -105,7 +103,9 @@ void SourcePass::prepareMeasures() {
             feed.column = column;
             feed.counts = rollup == Rollup::Count || rollup == Rollup::Any;
             feed.whole = hasWholeNumbers(measure);
-            if (column && !countsRows) feed.reader.emplace(columnReader(column));
+            for (unsigned thread = 0; column && !countsRows && thread < platform::WorkPool::shared().threads();
+                 ++thread)
+                feed.readers.push_back(columnReader(column));
             feed.highest = MeasureStoreType(measure) == MeasureStorage::Int16 ? 0x7FFF : 0x7FFFFFFF;
             feed.lowest = -feed.highest - 1;
         }
@@ -113,80 +113,68 @@ void SourcePass::prepareMeasures() {
 
 Outcome SourcePass::readBlock(std::size_t records) {
     const std::size_t rows = records * elements_;
+    places_->begin(rows);
+    for (MeasureFeed& feed : measures_) {
+        feed.values.resize(rows);
+        feed.odd.assign(places_->pieces(), {});
+    }
     // Values can't change categories, so both are read side by side.
-    platform::WorkPool::shared().run(dimensions_.size() + measures_.size(), [&](std::size_t piece, unsigned) {
-        if (piece < dimensions_.size())
-            dimensions_[piece].lookUp(elements_, places_[piece]);
-        else
-            readValues(measures_[piece - dimensions_.size()], rows);
+    places_->inPieces([this](const RowPiece& piece, unsigned worker) {
+        places_->lookUp(piece, worker);
+        for (MeasureFeed& feed : measures_) readValues(feed, piece, worker);
     });
-    TRY(fileRows(rows));
-    if (openSource().block().openQuotes != 0) noteOpenQuotes();
+    TRY(places_->settle());
+    if (openSource().block().openQuotes != 0) noteOpenQuotes(rows);
     if (!findings_.buildsCubes) return MessageId::None;
-    reportErrors();
+    reportErrors(rows);
+    const auto valuesOf = [this](Ref<Measure> measure) {
+        const auto feed = std::ranges::find(measures_, measure, &MeasureFeed::measure);
+        return feed != measures_.end() ? &feed->values : nullptr;
+    };
     for (CubeWork* cube : cubes_) {
-        addRecords(*cube, rows);
+        BlockRecords(cube->plan, *places_, valuesOf).addTo(*cube->records);
         if (cube->records->error() != MessageId::None) return cube->records->error();
     }
     return MessageId::None;
 }
 
-// Asks for the categories that weren't known, in the order of the source, and finds the rows that fall away.
-Outcome SourcePass::fileRows(std::size_t rows) {
-    const std::uint32_t before = findings_.row;
-    discarded_.assign(rows, 0);
-    for (std::size_t row = 0; row < rows; ++row) {
-        findings_.row = before + static_cast<std::uint32_t>(row) + 1;
-        for (std::size_t i = 0; i < dimensions_.size(); ++i) {
-            CategoryNumber& place = places_[i][row];
-            if (place == UnknownRow || dimensions_[i].forgot())
-                if (!dimensions_[i].ask({row / elements_, static_cast<unsigned>(row % elements_)}, place))
-                    return session().error;
-            if (place != DiscardedRow) continue;
-            discarded_[row] = 1;
-            break;
-        }
-    }
-    return MessageId::None;
-}
-
-void SourcePass::readValues(MeasureFeed& feed, std::size_t rows) const {
-    feed.values.resize(rows);
-    feed.errors.clear();
-    feed.rounded.clear();
-    if (!feed.reader) {
-        std::ranges::fill(feed.values, 1.0);
+void SourcePass::readValues(MeasureFeed& feed, const RowPiece& piece, unsigned worker) const {
+    if (feed.readers.empty()) {
+        std::fill(&feed.values[piece.first], feed.values.data() + piece.end, 1.0);
         return;
     }
-    for (std::size_t row = 0; row < rows; ++row) {
+    const ColumnReader& reader = feed.readers[worker];
+    MeasureFeed::OddRows& odd = feed.odd[piece.number];
+    for (std::size_t row = piece.first; row < piece.end; ++row) {
         Status status;
-        double value = feed.reader->number(row / elements_, static_cast<unsigned>(row % elements_), status);
+        double value = reader.number(row / elements_, static_cast<unsigned>(row % elements_), status);
         if (status == Status::Ok && feed.whole && !feed.counts) {
             constexpr double Noise = 1e-6;  // of binary fractions
             const double whole = std::round(value);
-            if (std::abs(whole - value) > Noise) feed.rounded.push_back(static_cast<std::uint32_t>(row));
+            if (std::abs(whole - value) > Noise) odd.rounded.push_back(static_cast<std::uint32_t>(row));
             value = whole;
             if (value < feed.lowest || value > feed.highest) status = Status::Error;
         }
-        if (status == Status::Error) feed.errors.push_back(static_cast<std::uint32_t>(row));
+        if (status == Status::Error) odd.errors.push_back(static_cast<std::uint32_t>(row));
         feed.values[row] = status != Status::Ok ? NoValue : feed.counts ? 1.0 : value;
     }
 }
 
-void SourcePass::reportErrors() {
-    const std::size_t before = findings_.row - discarded_.size();
+void SourcePass::reportErrors(std::size_t rows) {
+    const std::size_t before = findings_.row - rows;
     const auto note = [&](const MeasureFeed& feed, MessageId kind, std::uint32_t row) {
         Status status;
         findings_.odd.add(feed.column, kind, static_cast<std::uint32_t>(before + row + 1),
-                          feed.reader->text(row / elements_, static_cast<unsigned>(row % elements_), status));
+                          feed.readers.front().text(row / elements_, static_cast<unsigned>(row % elements_), status));
     };
     std::vector<std::pair<std::uint32_t, const MeasureFeed*>> errors;
-    for (const MeasureFeed& feed : measures_) {
-        for (const std::uint32_t row : feed.errors)
-            if (!discarded_[row]) errors.emplace_back(row, &feed);
-        for (const std::uint32_t row : feed.rounded)
-            if (!discarded_[row]) note(feed, MessageId::RoundedNumbers, row);
-    }
+    for (const MeasureFeed& feed : measures_)
+        for (const MeasureFeed::OddRows& odd : feed.odd) {
+            for (const std::uint32_t row : odd.errors)
+                if (!places_->isDiscarded(row)) errors.emplace_back(row, &feed);
+            for (const std::uint32_t row : odd.rounded)
+                if (!places_->isDiscarded(row)) note(feed, MessageId::RoundedNumbers, row);
+        }
     std::ranges::stable_sort(errors, {}, &std::pair<std::uint32_t, const MeasureFeed*>::first);
     for (const auto& [row, feed] : errors) {
         note(*feed, MessageId::UnreadableNumbers, row);
@@ -196,9 +184,9 @@ void SourcePass::reportErrors() {
     }
 }
 
-void SourcePass::noteOpenQuotes() {
+void SourcePass::noteOpenQuotes(std::size_t rows) {
     const RowBlock& block = openSource().block();
-    const std::size_t before = findings_.row - discarded_.size();
+    const std::size_t before = findings_.row - rows;
     for (Ref<Column> column; (column = QueryNextColumn(query_, column));) {
         if (ColumnExpVal(column)) continue;
         for (std::size_t row = 0; row < block.rows(); ++row)
@@ -206,59 +194,6 @@ void SourcePass::noteOpenQuotes() {
                 findings_.odd.add(column, MessageId::OpenQuotes,
                                   static_cast<std::uint32_t>(before + row * elements_ + 1), field.view());
     }
-}
-
-void SourcePass::addRecords(CubeWork& cube, std::size_t rows) {
-    CubePlan& plan = cube.plan;
-    const RecordLayout& layout = plan.layout();
-    const std::size_t size = layout.size();
-    std::byte* const records = cube.records->add(rows);
-
-    // Which row becomes which record.
-    std::vector<std::uint32_t> kept;
-    kept.reserve(rows);
-    const auto feedOf = [this](const CategoryNumbers* categories) -> const std::vector<CategoryNumber>* {
-        for (std::size_t i = 0; i < dimensions_.size(); ++i)
-            if (&dimensions_[i].categories() == categories) return &places_[i];
-        return nullptr;
-    };
-    std::vector<const std::vector<CategoryNumber>*> feeds;
-    for (const CubePlan::DimensionPlan& dimension : plan.dimensions()) feeds.push_back(feedOf(dimension.categories));
-    for (std::uint32_t row = 0; row < rows; ++row) {
-        if (discarded_[row]) continue;
-        const RecordView record(records + kept.size() * size, layout);
-        bool stays = true;
-        for (std::size_t i = 0; i < feeds.size() && stays; ++i) {
-            CubePlan::DimensionPlan& dimension = plan.dimensions()[i];
-            const CategoryNumber number = feeds[i] ? (*feeds[i])[row] : NoCategory;
-            const CategoryNumber place = plan.place(dimension, number);
-            stays = place != CubePlan::DroppedRow;
-            if (stays) plan.file(dimension, i, number, record);
-        }
-        if (stays) kept.push_back(row);
-    }
-    cube.records->drop(rows - kept.size());
-
-    for (const CubePlan::MeasurePlan& measure : plan.measures()) {
-        if (measure.slot < 0 || measure.hidden) continue;
-        const std::vector<double>* const values = valuesOf(measure.measure);
-        const bool weighs = measure.measure->weight && !measure.weighedByCell;
-        const std::vector<double>* const weights = weighs ? valuesOf(measure.measure->weight) : nullptr;
-        for (std::size_t i = 0; i < kept.size(); ++i) {
-            const RecordView record(records + i * size, layout);
-            double& value = record.value(measure.slot) = values ? (*values)[kept[i]] : NoValue;
-            if (measure.ownWeight < 0) continue;
-            // A value without a weight doesn't count.
-            const double weight = !weighs ? 1 : weights ? (*weights)[kept[i]] : NoValue;
-            if (std::isnan(weight)) value = NoValue;
-            record.value(measure.ownWeight) = std::isnan(value) ? NoValue : weight;
-        }
-    }
-}
-
-const std::vector<double>* SourcePass::valuesOf(Ref<Measure> measure) const {
-    const auto feed = std::ranges::find(measures_, measure, &MeasureFeed::measure);
-    return feed != measures_.end() ? &feed->values : nullptr;
 }
 
 // Tells what the pass found, and words the failure that ended it.

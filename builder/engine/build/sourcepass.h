@@ -1,7 +1,6 @@
 // One pass over a data source: its rows become categories of all dimensions that it feeds, and records of the cubes.
 //
-//     block of rows → categories, by dimension (threads) ─┐
-//                  └→ values, by measure (threads) ───────┴→ records of each cube
+//     block of rows → categories and values (threads) → what is left (in order) → records of each cube (threads)
 //
 // What depends on order (new categories, messages, discarded rows) happens row by row in between.
 #pragma once
@@ -9,7 +8,7 @@
 #include <memory>
 
 #include "builder/engine/build/cubeplan.h"
-#include "builder/engine/build/dimensionfeed.h"
+#include "builder/engine/build/rowplaces.h"
 
 namespace engine {
 
@@ -39,24 +38,24 @@ class SourcePass {
   private:
     struct MeasureFeed {
         Ref<Measure> measure;
-        std::optional<ColumnReader> reader;  // none: each row counts once
-        bool counts = false;                 // whether there is a value, not which
+        std::vector<ColumnReader> readers{};  // one for each thread; none: each row counts once
+        bool counts = false;                  // whether there is a value, not which
         bool whole = false;
         double lowest = 0, highest = 0;
         Ref<Column> column{};
         std::vector<double> values{};  // of the block in hand
-        std::vector<std::uint32_t> errors{}, rounded{};
+        struct OddRows {
+            std::vector<std::uint32_t> errors, rounded;
+        };
+        std::vector<OddRows> odd{};  // by piece of the block
     };
 
     Outcome readRows();
     void prepareMeasures();
     Outcome readBlock(std::size_t records);
-    Outcome fileRows(std::size_t rows);
-    void readValues(MeasureFeed& feed, std::size_t rows) const;
-    void reportErrors();
-    void noteOpenQuotes();
-    void addRecords(CubeWork& cube, std::size_t rows);
-    const std::vector<double>* valuesOf(Ref<Measure> measure) const;  // of the block; null without a column
+    void readValues(MeasureFeed& feed, const RowPiece& piece, unsigned worker) const;
+    void reportErrors(std::size_t rows);
+    void noteOpenQuotes(std::size_t rows);
     Outcome report(Outcome error);
 
     BuildState& build_;
@@ -66,9 +65,7 @@ class SourcePass {
     std::string name_;  // as messages show it
     PassFindings findings_;
     unsigned elements_ = 1;
-    std::deque<DimensionFeed> dimensions_;
-    std::vector<std::vector<CategoryNumber>> places_;  // by dimension and row
-    std::vector<char> discarded_;                      // by row
+    std::optional<RowPlaces> places_;
     std::deque<MeasureFeed> measures_;
 };
 

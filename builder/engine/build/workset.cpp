@@ -18,9 +18,10 @@ std::byte* WorkSet::add(std::size_t count) {
     const std::size_t size = layout_.size();
     if (room_.directories && count_ > 0 && (count_ + count) * size > room_.memory) flush();
     if (count_ + count > capacity_) {
-        constexpr std::size_t FirstRecords = 4096;
+        constexpr std::size_t FirstRecords = 4096, Large = 32 << 20;
         capacity_ = std::max({count_ + count, capacity_ * 2, FirstRecords});
-        // Large blocks are moved by the system without being copied.
+        // Growing costs more than room that nobody touches.
+        if (room_.directories && capacity_ * size > Large) capacity_ = std::max(capacity_, room_.memory / size);
         auto* const grown = static_cast<std::byte*>(std::realloc(records_.get(), capacity_ * size));
         if (!grown) throw std::bad_alloc();
         (void)records_.release();

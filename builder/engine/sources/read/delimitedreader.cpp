@@ -1,5 +1,6 @@
 #include "builder/engine/sources/read/delimitedreader.h"
 
+#include <algorithm>
 #include <bit>
 #include <utility>
 #if defined(__SSE2__)
@@ -7,11 +8,13 @@
 #endif
 
 #include "platform/result.h"
+#include "platform/threads/workpool.h"
 
 namespace engine {
 namespace {
 
 constexpr std::size_t Chunk = SourceFile::Padding;
+constexpr std::size_t PartSize = 1 << 17;
 
 // One bit for each of 64 bytes.
 struct Marks {
@@ -42,11 +45,27 @@ Marks marksOf(const char* at, char separator) {
 }
 #endif
 
+// False when the row gets too long.
+bool decode(const TextDecoder& decoder, std::span<Field> row, RowBlock& block) {
+    std::string buffer;
+    std::size_t bytes = 0;
+    for (Field& field : row) {
+        const std::string_view text = decoder.decode(field.view(), buffer);
+        bytes += text.size() + 1;
+        if (text.data() == field.text) continue;
+        field.text = block.keep(text).data();
+        field.length = static_cast<std::uint32_t>(text.size());
+    }
+    return bytes <= LongestRow;
+}
+
 }  // namespace
 
 Outcome DelimitedReader::open(const SourceSpec& spec) {
     decoder_.emplace(spec.characters);
     parser_.emplace(spec.characters, decoder_->separator(spec.separator));
+    characters_ = spec.characters;
+    parts_.clear();
     rowsBefore_ = 0;
     namesAhead_ = spec.kind == SourceType::DelimitedWithNames;
     return file_.open(spec.path);
@@ -66,31 +85,47 @@ Outcome DelimitedReader::describe(std::vector<FieldDescription>& fields) {
     return MessageId::None;
 }
 
-bool DelimitedReader::decode(std::span<Field> row, RowBlock& block) const {
-    std::string buffer;
-    std::size_t bytes = 0;
-    for (Field& field : row) {
-        const std::string_view text = decoder_->decode(field.view(), buffer);
-        bytes += text.size() + 1;
-        if (text.data() == field.text) continue;
-        field.text = block.keep(text).data();
-        field.length = static_cast<std::uint32_t>(text.size());
-    }
-    return bytes <= LongestRow;
-}
-
 Outcome DelimitedReader::next(RowBlock& block, RowLimits limits) {
     if (std::exchange(namesAhead_, false)) TRY(nextRows(block, {.rows = 1, .text = LongestHeading}));
     return nextRows(block, limits);
 }
 
 Outcome DelimitedReader::nextRows(RowBlock& block, RowLimits limits) {
-    return file_.readRows(block, rowsBefore_, [&](std::string_view lines, std::size_t& taken) {
-        return scan(lines, block, limits, taken);
+    if (limits.allAtHand) file_.readAtOnce(platform::WorkPool::shared().threads() * PartSize);
+    return file_.readRows(block, rowsBefore_, [&, limits](std::string_view lines, std::size_t& taken) mutable {
+        if (!limits.allAtHand) return scan(lines, *decoder_, block, limits, taken);
+        limits.rows = taken = lines.size();  // more than there are
+        if (lines.size() < 2 * PartSize || platform::WorkPool::shared().threads() == 1)
+            return scan(lines, *decoder_, block, limits, taken);
+        return scanInParts(lines, block, limits);
     });
 }
 
-Outcome DelimitedReader::scan(std::string_view lines, RowBlock& block, RowLimits limits, std::size_t& taken) {
+Outcome DelimitedReader::scanInParts(std::string_view lines, RowBlock& block, RowLimits limits) {
+    const std::size_t count = std::min<std::size_t>(lines.size() / PartSize, platform::WorkPool::shared().threads());
+    while (parts_.size() < count) parts_.push_back({TextDecoder(characters_)});
+    const auto startOf = [&](std::size_t part) {
+        return part == 0 ? 0 : lines.find('\n', lines.size() * part / count - 1) + 1;
+    };
+    const auto scanPart = [&](std::size_t part, RowBlock& into) {
+        const std::size_t start = startOf(part);
+        std::size_t taken = 0;
+        return scan(lines.substr(start, startOf(part + 1) - start), parts_[part].decoder, into, limits, taken);
+    };
+    platform::WorkPool::shared().run(count, [&](std::size_t part, unsigned) {
+        parts_[part].rows.clear();
+        parts_[part].error = scanPart(part, parts_[part].rows);
+    });
+    for (std::size_t part = 0; part < count; ++part) {
+        // Now the message can tell the row's number.
+        if (parts_[part].error != MessageId::None) return scanPart(part, block);
+        block.append(parts_[part].rows);
+    }
+    return MessageId::None;
+}
+
+Outcome DelimitedReader::scan(std::string_view lines, const TextDecoder& decoder, RowBlock& block, RowLimits limits,
+                              std::size_t& taken) const {
     const std::array<bool, 256>& careful = parser_->careful();
     const auto isCareful = [&careful](char byte) { return careful[static_cast<unsigned char>(byte)]; };
     const char separator = parser_->separator();
@@ -126,7 +161,7 @@ Outcome DelimitedReader::scan(std::string_view lines, RowBlock& block, RowLimits
                 fits = parser_->parse({line, length}, limits, block);
             else if (count)
                 block.endRow(count);
-            if (high && fits && block.rows() > rows) fits = decode(block.lastRow(), block);
+            if (high && fits && block.rows() > rows) fits = decode(decoder, block.lastRow(), block);
             if (!fits) return rowTooLong(rowsBefore_ + rows + 1, LongestRow);
             line = next;
             count = 0;

@@ -104,6 +104,7 @@ struct RowLimits {
     std::size_t rows = RowsOfBlock;    // what comes in blocks already, from a database or a process, stays whole
     std::uint32_t text = LongestText;  // longer ones are cut, and end in a zero for those who want it
     bool lastEmpty = false;            // a separator at a line's end has an empty field behind it
+    bool allAtHand = false;            // delimited text: takes as many rows as lie in memory, on all cores
 };
 
 struct CalculatedColumns;

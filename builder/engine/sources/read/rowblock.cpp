@@ -6,17 +6,24 @@
 namespace engine {
 
 void RowBlock::clear() {
-    starts_.resize(1);
+    rows_.clear();
+    if (fields_.size() > 1) fields_.erase(fields_.begin(), fields_.end() - 1);
+    next_ = fields_.empty() ? nullptr : fields_.back().get();
     piece_ = used_ = openQuotes = 0;
 }
 
 void RowBlock::grow(std::size_t count, std::size_t kept) {
-    const std::size_t used = starts_.back() + kept;
-    const std::size_t capacity = std::max<std::size_t>({1024, capacity_ * 2, starts_.back() + count});
-    auto larger = std::make_unique_for_overwrite<Field[]>(capacity);
-    std::copy_n(fields_.get(), used, larger.get());
-    fields_ = std::move(larger);
-    capacity_ = capacity;
+    constexpr std::size_t FirstPiece = 1024;
+    pieceSize_ = std::max({FirstPiece, pieceSize_ * 2, count});
+    auto& piece = fields_.emplace_back(std::make_unique_for_overwrite<Field[]>(pieceSize_));
+    std::copy_n(next_, kept, piece.get());
+    next_ = piece.get();
+    end_ = next_ + pieceSize_;
+}
+
+void RowBlock::append(const RowBlock& more) {
+    rows_.insert(rows_.end(), more.rows_.begin(), more.rows_.end());
+    openQuotes += more.openQuotes;
 }
 
 char* RowBlock::keep(std::size_t bytes) {

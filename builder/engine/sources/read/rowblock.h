@@ -61,11 +61,11 @@ inline constexpr Field NoField;
 
 class RowBlock {
   public:
-    std::size_t rows() const { return starts_.size() - 1; }
-    std::size_t fields(std::size_t row) const { return starts_[row + 1] - starts_[row]; }
+    std::size_t rows() const { return rows_.size(); }
+    std::size_t fields(std::size_t row) const { return rows_[row].size(); }
     const Field& field(std::size_t row, std::size_t slot) const {
-        const std::size_t at = starts_[row] + slot;
-        return at < starts_[row + 1] ? fields_[at] : NoField;
+        const std::span<Field> fields = rows_[row];
+        return slot < fields.size() ? fields[slot] : NoField;
     }
 
     std::size_t openQuotes = 0;  // how many fields begin with one
@@ -76,11 +76,16 @@ class RowBlock {
     // Room for more fields behind the last row; write them and give their number to endRow. `kept` of them stand there
     // already when a row outgrows its room.
     Field* room(std::size_t count, std::size_t kept = 0) {
-        if (capacity_ - starts_.back() < count) grow(count, kept);
-        return fields_.get() + starts_.back();
+        if (static_cast<std::size_t>(end_ - next_) < count) grow(count, kept);
+        return next_;
     }
-    void endRow(std::size_t fields) { starts_.push_back(starts_.back() + static_cast<std::uint32_t>(fields)); }
-    std::span<Field> lastRow() { return {fields_.get() + starts_[rows() - 1], fields_.get() + starts_.back()}; }
+    void endRow(std::size_t fields) {
+        rows_.emplace_back(next_, fields);
+        next_ += fields;
+    }
+    std::span<Field> lastRow() { return rows_.back(); }
+    // The rows of another block as the next ones. They stay where they are, and good until that one is filled again.
+    void append(const RowBlock& more);
     // Memory that lives as long as the block's rows, for texts that the reader's buffer doesn't hold as they are.
     char* keep(std::size_t bytes);
     std::string_view keep(std::string_view text);
@@ -92,9 +97,10 @@ class RowBlock {
         std::unique_ptr<char[]> bytes;
         std::size_t size = 0;
     };
-    std::unique_ptr<Field[]> fields_;
-    std::size_t capacity_ = 0;
-    std::vector<std::uint32_t> starts_ = {0};
+    std::vector<std::span<Field>> rows_;
+    std::vector<std::unique_ptr<Field[]>> fields_;  // each piece larger than the one before; rows never move
+    std::size_t pieceSize_ = 0;                     // of the last one
+    Field *next_ = nullptr, *end_ = nullptr;        // what is free of it
     std::vector<Piece> pieces_;
     std::size_t piece_ = 0, used_ = 0;
 };

@@ -13,7 +13,6 @@
 namespace engine {
 namespace {
 
-constexpr std::size_t PieceSize = 1 << 20;   // stays in a core's cache
 constexpr std::size_t FirstPiece = 1 << 15;  // for those who only look at the first rows; then they double
 constexpr char EndMark = 26;
 constexpr std::string_view ByteOrderMark = "\xEF\xBB\xBF";
@@ -72,7 +71,7 @@ Outcome SourceFile::fill() {
     // The rest goes to the front; one that needs more than half of the room gets more room.
     const std::size_t rest = end_ - begin_;
     if (rest > size_ / 2 || !buffer_) {
-        const std::size_t size = std::max(PieceSize, rest * 2);
+        const std::size_t size = std::max(largestPiece_, rest * 2);
         auto larger = std::make_unique_for_overwrite<char[]>(size + 2 * Padding);
         larger[0] = '\n';
         if (rest) std::memcpy(larger.get() + 1, buffer_.get() + begin_, rest);
@@ -87,7 +86,7 @@ Outcome SourceFile::fill() {
     ssize_t count;
     do count = ::read(file_, buffer_.get() + end_, std::min(size_ - end_, piece_));
     while (count < 0 && errno == EINTR);
-    piece_ = std::min(piece_ * 2, PieceSize);
+    piece_ = std::min(piece_ * 2, largestPiece_);
     if (count < 0) {
         ended_ = true;
         return readError(std::strerror(errno));

@@ -21,8 +21,9 @@ class SourceFile {
 
     Outcome open(const std::string& path);
     bool isOpen() const { return file_ >= 0; }
-    double done() const;  // how much of it was read, from 0 to 1
-    bool close();         // false when the system reports a failure
+    void readAtOnce(std::size_t bytes) { largestPiece_ = bytes; }  // at most
+    double done() const;                                           // how much of it was read, from 0 to 1
+    bool close();                                                  // false when the system reports a failure
 
     // The text that comes next: at least `bytes` of it unless the file ends before. Behind it lie Padding more bytes
     // that may be read, and one before it.
@@ -47,7 +48,8 @@ class SourceFile {
     bool ended_ = false, closed_ = false;
     std::unique_ptr<char[]> buffer_;
     std::size_t size_ = 0, begin_ = 0, end_ = 0;
-    std::size_t piece_ = 0;  // how much to read next
+    std::size_t piece_ = 0;               // how much to read next
+    std::size_t largestPiece_ = 1 << 20;  // stays in a core's cache
 };
 
 // The message for text that can't be read: 35272 with a reason.

@@ -147,7 +147,7 @@ class PlainParser {
     char separator_;
 };
 
-// Also where pieces and blocks end within a line.
+// Also where pieces, parts and blocks end within a line.
 TEST(DelimitedReader, ReadsAnyTextByTheRules) {
     const SourceFiles files;
     std::mt19937 random(7);
@@ -178,6 +178,7 @@ TEST(DelimitedReader, ReadsAnyTextByTheRules) {
                                   .characters = characters,
                                   .separator = separator};
             ASSERT_EQ(rowsOf(spec, {.rows = 1000}), expected);
+            ASSERT_EQ(rowsOf(spec, {.allAtHand = true}), expected);
         }
 }
 
