@@ -254,19 +254,18 @@ Result<> separateOwnRows(CubeConnection& cube, std::uint32_t category, std::set<
     return {};
 }
 
-Result<> addRows(CubeConnection& cube, std::uint32_t category, std::span<const std::uint32_t> to) {
+Result<> addRows(CubeConnection& cube, std::uint32_t category, std::uint32_t to) {
     PackedRun run;
     BitmapBlock block;
     for (const PartitionEntry& partition : cube.partitions) {
         TRY(cube.bitmaps.read({category, partition.number, 0, Plane::Rows}, Bitmaps::blocksOf(partition.rows), run));
-        for (const PackedBlock& added : run)
-            for (const std::uint32_t owner : to) {
-                TRY(cube.bitmaps.block({owner, partition.number, added.head.block, Plane::Rows}, block));
-                if (!unpackInto(added.packed, added.head.firstByte, added.head.lastByte,
-                                added.head.status & cubestore::Unpacked, block.bits))
-                    return fail(Error::PackedBlockDamaged, Location::Bitmap, category);
-                TRY(cube.bitmaps.setBlock(block));
-            }
+        for (const PackedBlock& added : run) {
+            TRY(cube.bitmaps.block({to, partition.number, added.head.block, Plane::Rows}, block));
+            if (!unpackInto(added.packed, added.head.firstByte, added.head.lastByte,
+                            added.head.status & cubestore::Unpacked, block.bits))
+                return fail(Error::PackedBlockDamaged, Location::Bitmap, category);
+            TRY(cube.bitmaps.setBlock(block));
+        }
     }
     return {};
 }

@@ -57,7 +57,7 @@ class AncestorUnion {
 // whose members are so already.
 Result<> separateOwnRows(CubeConnection& cube, std::uint32_t category, std::set<std::uint32_t>& separated);
 
-// Adds the rows of a category to those of others.
-Result<> addRows(CubeConnection& cube, std::uint32_t category, std::span<const std::uint32_t> to);
+// Adds the rows of a category to those of another.
+Result<> addRows(CubeConnection& cube, std::uint32_t category, std::uint32_t to);
 
 }  // namespace local

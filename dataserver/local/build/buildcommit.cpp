@@ -154,15 +154,10 @@ Result<> beforeChildrenChange(CubeConnection& cube, std::uint32_t parent, std::u
     return separateOwnRows(cube, parent, cube.state<ChangedParents>().ids);
 }
 
-Result<> passRowsOn(CubeConnection& cube, std::uint32_t category) {
-    // A bitmap that waits to be made anew doesn't hold the rows below.
-    const ChangedParents* changed = cube.findState<ChangedParents>();
-    if ((changed && changed->ids.contains(category)) || std::ranges::any_of(cube.partitions, hasNewRows))
-        TRY(finishRows(cube));
-    const auto record = TRY(cube.categories.get(category));
-    auto parents = TRY(cube.links.parents(record, Link::Main));
-    for (const std::uint32_t parent : parents) TRY(beforeChildrenChange(cube, parent, category));
-    return addRows(cube, category, parents);
+Result<> passRowsOn(CubeConnection& cube, std::uint32_t category, std::uint32_t heir) {
+    if (std::ranges::any_of(cube.partitions, hasNewRows)) TRY(finishRows(cube));
+    cube.state<ChangedParents>().ids.erase(category);
+    return heir == 0 ? Result<>() : addRows(cube, category, heir);
 }
 
 Result<> commitBuild(CubeConnection& cube) {

@@ -24,7 +24,7 @@ Result<> prepareCells(CubeConnection& cube);
 // be told afterwards. A child without rows makes no difference.
 Result<> beforeChildrenChange(CubeConnection& cube, std::uint32_t parent, std::uint32_t child);
 
-// To be called before a category is removed: its rows, and those below it, stay with its main parents.
-Result<> passRowsOn(CubeConnection& cube, std::uint32_t category);
+// To be called before a category without children is removed: another one, if any, takes its rows.
+Result<> passRowsOn(CubeConnection& cube, std::uint32_t category, std::uint32_t heir);
 
 }  // namespace local

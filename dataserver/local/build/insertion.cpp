@@ -269,6 +269,7 @@ Result<> Insertion::write(Target& target, bool all) {
 Result<> Insertion::settle() {
     if (!packing_) return {};
     const std::unique_ptr<Packing> packed = std::move(packing_);
+    if (broken_) return tl::unexpected(*broken_);
     return tryToKeep([&] { return store(*packed); });
 }
 

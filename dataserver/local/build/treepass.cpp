@@ -148,7 +148,7 @@ void TreePass::findPeriods(Node& node) const {
     record.firstPeriodOrClass = 0;
     for (const std::uint32_t place : node.children) {
         const CategoryRecord& child = nodes_[place].record;
-        if (!isPlain(child)) continue;
+        if (!isPlain(child) || isRemnant(child.id)) continue;
         if (record.firstPeriod() == 0) record.firstPeriodOrClass = child.firstPeriod();
         record.lastPeriod = child.lastPeriod;
         if (record.currentPeriod == 0) record.currentPeriod = child.currentPeriod;

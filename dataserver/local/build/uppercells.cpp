@@ -13,7 +13,6 @@
 #include "dataserver/local/engine/placepass.h"
 #include "dataserver/local/engine/placesums.h"
 #include "dataserver/local/engine/uppertotals.h"
-#include "dataserver/local/records/sharedrows.h"
 
 namespace local {
 namespace {
@@ -74,7 +73,6 @@ class UpperPass {
         const std::size_t most = std::min({MostCells, MostTotals / cells_.columns.size(), rows / RowsOfCell});
         for (const DimensionEntry& dimension : cube_.dimensions) {
             if ((dimension.flags & qmds::FlagMeasure) || dimension.root == 0) continue;
-            if (TRY(sharesRows(cube_, dimension))) continue;
             auto cut = TRY(DimensionCut::make(cube_, dimension, std::min(most, MostOfCut)));
             cuts_.push_back(std::move(cut));
         }

@@ -13,7 +13,6 @@
 #include "dataserver/local/engine/placetable.h"
 #include "dataserver/local/engine/rollupgroups.h"
 #include "dataserver/local/engine/uppertotals.h"
-#include "dataserver/local/records/sharedrows.h"
 #include "dataserver/local/virtual/virtualcube.h"
 
 namespace local {
@@ -139,7 +138,6 @@ Result<> CellPass::run(const CellGroup& group, std::size_t first, std::size_t la
             if (categories[0] != 0) job.common.categories.push_back(categories[0]);
             continue;
         }
-        if (TRY(sharesRows(cube_, cube_.dimensions[dimension]))) return oneByOne(group, first, last, totals);
         std::vector<std::uint32_t>& of = job.of.emplace_back();
         for (const std::uint32_t category : categories)
             of.push_back(static_cast<std::uint32_t>(std::ranges::lower_bound(axis.categories, category) -

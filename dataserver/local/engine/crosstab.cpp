@@ -9,7 +9,6 @@
 #include "dataserver/local/engine/placesums.h"
 #include "dataserver/local/engine/rollupgroups.h"
 #include "dataserver/local/engine/uppertotals.h"
-#include "dataserver/local/records/sharedrows.h"
 
 namespace local {
 namespace {
@@ -88,7 +87,6 @@ Result<bool> CrosstabPass::run(const Crosstab& crosstab, Portions& found) {
     for (const Crosstab::Axis& asked : crosstab.axes) {
         CellAxis& axis = job.axes.emplace_back();
         axis.dimension = asked.dimension;
-        if (TRY(sharesRows(cube_, cube_.dimensions[asked.dimension]))) return false;
         job.steps.emplace_back(asked, axis);
     }
     auto isKnown = addUpperTotals(job);

@@ -60,13 +60,17 @@ Result<Periods::Found> Periods::find(std::uint32_t measure, const std::vector<Co
         if (*hidden) continue;
         Result<Below> below = period->isLeaf() || measure == 0 ? Below::Own : valuesBelow(cube_, measure, id);
         if (!below) return failed(below);
-        if (period->isLeaf() || *below == Below::Missing || (*below == Below::Same && use == Use::Amounts)) {
-            TRY(add(found.leaves, *period));
-            continue;
-        }
         auto children = cube_.links.children(period->category, Link::Main);
         if (!children) return failed(children);
+        // Rows of a removed period belong to none, and those above it may be left without any below.
+        const bool isLeaf = !isRemnant(id) && std::ranges::all_of(*children, isRemnant);
+        if (isLeaf || *below == Below::Missing || (*below == Below::Same && use == Use::Amounts)) {
+            period->ownRows = isLeaf && !children->empty();
+            TRY(add(found.leaves, *period));
+            if (!period->ownRows) continue;
+        }
         open.insert(open.end(), children->rbegin(), children->rend());
+        if (isLeaf) continue;
         Result<bool> filed = *below == Below::Own && use != Use::Order ? hasRows(*period) : false;
         if (!filed) return failed(filed);
         period->ownRows = true;

@@ -123,12 +123,12 @@ std::optional<UpperCells> UpperCells::read(std::span<const std::uint8_t> bytes) 
 
 Result<> UpperTotals::load() {
     if (isLoaded_) return {};
-    isLoaded_ = true;
     auto bytes = readExtension(cube_, Key);
-    if (!bytes && (bytes.error().notFound() || bytes.error().number == Error::NotSupported)) return {};
-    if (!bytes) return failed(bytes);
-    auto stored = UpperCells::read(*bytes);
+    const bool isAbsent = !bytes && (bytes.error().notFound() || bytes.error().number == Error::NotSupported);
+    if (!bytes && !isAbsent) return failed(bytes);
+    auto stored = isAbsent ? UpperCells() : UpperCells::read(*bytes);
     if (!stored) return fail(Error::WrongRecord, Location::Query);
+    isLoaded_ = true;
     stored_ = std::move(*stored);
     std::uint32_t step = 1;
     for (const UpperCells::Dimension& dimension : stored_.dimensions) {

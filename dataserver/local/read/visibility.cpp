@@ -151,11 +151,12 @@ bool onlyServesOthers(CubeConnection& cube, const CategoryRecord& category) {
 }  // namespace
 
 bool findsAll(const CubeConnection& cube, std::uint32_t dimension) {
-    if (cube.isUpdatable()) return true;
-    return !(cube.main.content & Content::RowHolders) && dimension != cube.main.measureDimension;
+    if (cube.main.content & Content::RowHolders) return false;
+    return cube.isUpdatable() || dimension != cube.main.measureDimension;
 }
 
 Result<bool> isShown(CubeConnection& cube, const CategoryRecord& category) {
+    if (isRemnant(category.id)) return false;
     if (!cube.isUpdatable() && (onlyHoldsRows(category) || onlyServesOthers(cube, category))) return false;
     return isVisible(cube, category);
 }

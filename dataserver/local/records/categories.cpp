@@ -16,6 +16,10 @@ bool onlyHoldsRows(const CategoryRecord& category) {
     return (category.flags & qmds::FlagHidden) && category.related == category.id;
 }
 
+bool isRemnant(std::uint32_t category) {
+    return FirstRemnant <= category && category <= LastRemnant;
+}
+
 std::uint32_t classBits(const CategoryRecord& category) {
     constexpr std::uint32_t Others = 4;
     if (category.flags & qmds::FlagCalculated) return category.calculationClass();

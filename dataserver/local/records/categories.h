@@ -20,6 +20,10 @@ bool isSpecial(const CategoryRecord& category);
 // Readers don't find it: it is there for the totals of what it hangs below. Such categories are hidden copies of
 // themselves.
 bool onlyHoldsRows(const CategoryRecord& category);
+// Holds the rows of a removed category that had several parents, below all of these. Nobody finds it, not even who
+// changes the cube.
+bool isRemnant(std::uint32_t category);
+inline constexpr std::uint32_t FirstRemnant = 0xB0000000, LastRemnant = 0xBFFFFFFF;
 
 class Categories {
   public:

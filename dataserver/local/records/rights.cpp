@@ -1,6 +1,7 @@
 #include "dataserver/local/records/rights.h"
 
 #include <algorithm>
+#include <functional>
 
 #include "dataserver/local/context.h"
 #include "dataserver/local/virtual/virtualcube.h"
@@ -63,6 +64,11 @@ void ClassSet::set(std::uint16_t number, bool member) {
     byte = static_cast<std::uint8_t>(member ? byte | bit : byte & ~bit);
 }
 
+void ClassSet::add(const ClassSet& other) {
+    bits_.resize(std::max(bits_.size(), other.bits_.size()));
+    std::ranges::transform(other.bits_, bits_, bits_.begin(), std::bit_or());
+}
+
 bool ClassSet::empty() const {
     return std::all_of(bits_.begin(), bits_.end(), [](std::uint8_t byte) { return byte == 0; });
 }
@@ -83,6 +89,16 @@ Result<ClassSet> Rights::filtered(std::uint32_t category) {
 
 Result<> Rights::setFiltered(std::uint32_t category, const ClassSet& classes) {
     return write(cube_, filter, FilterKey{category, 0}, classes);
+}
+
+Result<> Rights::passFiltersOn(const CategoryRecord& category, std::uint32_t heir) {
+    if (!(category.linkFlags & LinkFlag::Filtered)) return {};
+    auto classes = TRY(filtered(heir));
+    classes.add(TRY(filtered(category.id)));
+    TRY(setFiltered(heir, classes));
+    auto record = TRY(cube_.categories.get(heir));
+    record.linkFlags |= LinkFlag::Filtered;
+    return cube_.categories.update(record);
 }
 
 Result<AllocationRecord> Rights::allocation(std::uint32_t measure, std::uint32_t category) {

@@ -22,6 +22,7 @@ class ClassSet {
         return number / 8u < bits_.size() && (bits_[number / 8u] & (0x80 >> number % 8)) != 0;
     }
     void set(std::uint16_t number, bool member);
+    void add(const ClassSet& other);
     bool empty() const;
     const std::vector<std::uint8_t>& bits() const { return bits_; }
 
@@ -40,6 +41,8 @@ class Rights {
     // The classes that leave out the category's rows.
     Result<ClassSet> filtered(std::uint32_t category);
     Result<> setFiltered(std::uint32_t category, const ClassSet& classes);
+    // What classes leave out of a category, they leave out of another one, too.
+    Result<> passFiltersOn(const CategoryRecord& category, std::uint32_t heir);
     // Owner of the bitmap of all rows that a class leaves out.
     static std::uint32_t filterOwner(std::uint16_t classNumber) { return 0xA0000000u + classNumber; }
 

@@ -9,7 +9,6 @@
 #include "dataserver/local/read/tree.h"
 #include "dataserver/local/read/visibility.h"
 #include "dataserver/local/records/calculationcheck.h"
-#include "dataserver/local/records/sharedrows.h"
 #include "dataserver/local/subcube/lanes.h"
 #include "dataserver/local/virtual/virtualcube.h"
 #include "dataserver/util/configuration.h"
@@ -107,10 +106,6 @@ Result<> SubcubePlan::choose(std::span<const std::uint32_t> chosen, bool mayBeWh
         const DimensionEntry& entry = cube_->dimensions[place];
         isWhole &= entry.visible && (roots[place] == 0 || roots[place] == entry.effectiveRoot);
         if (!entry.visible) continue;
-        if (TRY(sharesRows(*cube_, entry)))  // a row of a subcube has one category of each dimension
-            return fail(Error::DriverFailed, Location::OwnText, 0,
-                        "A category was removed whose rows belong to several others now. A subcube can't hold these: "
-                        "build the cube anew first.");
         const std::uint32_t root = roots[place] != 0 ? roots[place] : entry.effectiveRoot;
         Dimension dimension;
         dimension.place = place;

@@ -565,5 +565,33 @@ TEST(DynamicCube, SurvivesDamage) {
     }
 }
 
+// Blocks of rows that a partition can't have would be looked for outside of memory.
+TEST(DynamicCube, IsRefusedWhenAPartitionClaimsOtherRows) {
+    NewPath path;
+    constexpr std::uint32_t Rows = 100;
+    {
+        CubeBuild build(CubeBuild::Dynamic(), *path);
+        const Tree parents = makeTree();
+        addStructure(build, parents);
+        insert(build, randomRows(parents, Rows, 9));
+        build.close();
+    }
+    const std::string sound = *platform::readFile(*path);
+    const auto bytesOf = [](std::uint32_t rows, std::uint32_t rowsDone) {
+        const PartitionRecord record{0, 0, rows, rowsDone, 0};
+        return std::string(reinterpret_cast<const char*>(&record), sizeof record);
+    };
+    const std::size_t place = sound.find(bytesOf(Rows, Rows));
+    ASSERT_NE(place, sound.npos);
+    const auto opens = [&](const std::string& partition) {
+        std::ofstream(*path, std::ios::binary) << std::string(sound).replace(place, partition.size(), partition);
+        const Driver driver;
+        return qmdsmvOpenDynamicCube(driver, (*path).c_str(), 0, 0) != 0;
+    };
+    EXPECT_TRUE(opens(bytesOf(Rows, Rows)));
+    EXPECT_FALSE(opens(bytesOf(cubestore::MostRows + 1, Rows)));
+    EXPECT_FALSE(opens(bytesOf(Rows, Rows + 1)));
+}
+
 }  // namespace
 }  // namespace local::testing

@@ -1,12 +1,12 @@
 // Categories, and the properties that hang on them as categories of their own form.
 #include <algorithm>
+#include <string>
 
 #include "dataserver/local/build/buildcommit.h"
 #include "dataserver/local/build/treepass.h"
 #include "dataserver/local/build/updates/measures.h"
 #include "dataserver/local/build/updates/objects.h"
 #include "dataserver/local/operation.h"
-#include "dataserver/local/records/sharedrows.h"
 
 #define QMDS_DRIVER_PREFIX qmdsmv
 #include "dataserver/api/driverexports.h"
@@ -50,6 +50,60 @@ Result<> insert(CubeConnection& cube, const CategoryRecord& category) {
 bool isPartitionHead(const CubeConnection& cube, std::uint32_t category) {
     const auto heads = [&](const PartitionEntry& one) { return one.head == category && one.rows > 0; };
     return std::ranges::any_of(cube.partitions, heads);
+}
+
+// Children that hang nowhere else move up: their rows stay where they count, and hidden where they are.
+Result<> partFromChildren(CubeConnection& cube, std::uint32_t id) {
+    const auto category = TRY(cube.categories.get(id));
+    const auto children = TRY(cube.links.children(category, Link::Main));
+    const auto parents = TRY(cube.links.parents(category, Link::Main));
+    for (const std::uint32_t child : children) {
+        const auto record = TRY(cube.categories.get(child));
+        for (const std::uint32_t parent : parents) {
+            if (record.parents > 1) break;
+            TRY(beforeChildrenChange(cube, parent, child));
+            TRY(cube.links.add(parent, child, Link::Main, id));
+        }
+        TRY(cube.rights.passFiltersOn(category, child));
+        TRY(beforeChildrenChange(cube, id, child));
+        TRY(cube.links.remove(id, child, Link::Main));
+    }
+    return {};
+}
+
+// Below the same parents as the category, with its filters and exchange rates.
+Result<std::uint32_t> insertRemnant(CubeConnection& cube, const CategoryRecord& removed,
+                                    std::span<const std::uint32_t> parents) {
+    CategoryRecord remnant;
+    remnant.id = FirstRemnant | (removed.id & (LastRemnant - FirstRemnant));
+    while (cube.categories.get(remnant.id)) remnant.id = remnant.id == LastRemnant ? FirstRemnant : remnant.id + 1;
+    remnant.dimension = removed.dimension;
+    remnant.flags = qmds::FlagHidden | qmds::textFlag(static_cast<unsigned>(TextKind::Code));
+    remnant.related = remnant.id;
+    TRY(insert(cube, remnant));
+    const std::string code = std::to_string(remnant.id);
+    TRY(cube.texts.insert(remnant.id, TextKind::Code, code));
+    TRY(cube.categories.insertCode(remnant.dimension, code, remnant.id));
+    for (const std::uint32_t parent : parents) TRY(cube.links.add(parent, remnant.id, Link::Main));
+    TRY(cube.rights.passFiltersOn(removed, remnant.id));
+    for (std::size_t i = 0; i < cube.currencies.table().size(); ++i)
+        if (auto rate = cube.exchangeRates.stored(removed.id, cube.currencies.table()[i].number)) {
+            rate->category = remnant.id;
+            TRY(cube.exchangeRates.insert(*rate));
+        }
+    return remnant.id;
+}
+
+// Its own rows go to its parent. A remnant keeps them when several parents share them, since a row belongs to one
+// category, or when some classes may not see them.
+Result<> leaveRows(CubeConnection& cube, const CategoryRecord& category) {
+    const auto parents = TRY(cube.links.parents(category, Link::Main));
+    std::uint32_t heir = 0;
+    if (!parents.empty() && TRY(hasRows(cube, category.id))) {
+        const bool isShared = parents.size() > 1 || (category.linkFlags & LinkFlag::Filtered);
+        heir = isShared ? TRY(insertRemnant(cube, category, parents)) : parents.front();
+    }
+    return passRowsOn(cube, category.id, heir);
 }
 
 }  // namespace
@@ -115,8 +169,8 @@ QmdsStatus qmdsmvDeleteCategory(void* driver, QmdsConnection connection, QmdsId 
         // Its rows are summed up in partitions above, which couldn't be told apart from them any more.
         if (isPartitionHead(cube, id)) return fail(Error::PartitionCategoryMissing, Location::Category, id);
         TRY(endInsertion(cube));
-        if (TRY(hasRows(cube, id))) TRY(noteSharedRows(cube, id));
-        TRY(passRowsOn(cube, id));
+        TRY(partFromChildren(cube, id));
+        TRY(leaveRows(cube, category));
         treeChanged(cube, category.dimension);
         if (isRoot) dimension->root = dimension->effectiveRoot = 0;
         return eraseCategory(cube, id);

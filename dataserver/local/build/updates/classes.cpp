@@ -175,6 +175,12 @@ QmdsStatus qmdsmvSetUserClassFilters(void* driver, QmdsConnection connection, Qm
             auto category = TRY(cube.categories.get(id));
             filtered.push_back(category);
         }
+        // Nobody can name these.
+        TRY(forEachFlagged(cube, LinkFlag::Filtered, [&](const CategoryRecord& category) -> Result<> {
+            if (isRemnant(category.id) && TRY(cube.rights.filtered(category.id)).contains(entry->number))
+                filtered.push_back(category);
+            return {};
+        }));
         TRY(removeFilters(cube, *entry));
         for (const CategoryRecord& one : filtered) {
             auto category = TRY(cube.categories.get(one.id));

@@ -8,6 +8,7 @@
 
 #include "dataserver/local/build/tests/buildcube.h"
 #include "dataserver/local/engine/listedcells.h"
+#include "dataserver/local/session/cubes.h"
 
 namespace local::testing {
 namespace {
@@ -168,6 +169,23 @@ TEST(UpperTotals, KnowACategoryThatHangsAtTwoHeights) {
     ReadCube cube(*path);
     for (const auto& [id, rows] : {std::pair{100u, 3000}, {101, 1500}, {102, 3000}, {103, 3000}})
         EXPECT_EQ(qmds::unpack(*cellsOf(*cube).value(std::vector<QmdsId>{id, Sum})).toDouble(), rows) << id;
+}
+
+TEST(UpperTotals, FailEachQuestionWhenTheyAreDamaged) {
+    const NewPath path;
+    CubeBuild build(*path);
+    build.dimension(CubeBuild::Measures, CubeBuild::AllMeasures, qmds::FlagMeasure);
+    build.dimension(1, 100);
+    build.measure(Sum, RollupKind::Sum);
+    build.row({100}, {QmdsValue::int32(1)});
+    build.commit();
+    const std::uint8_t bytes[] = {1, 2, 3};
+    ASSERT_DONE(insertExtension(build.cube(), UpperTotals::Key, bytes));
+    ASSERT_DONE(commitStorage(build.cube()));
+    build.close();
+    ReadCube cube(*path);
+    for (int i = 0; i < 2; ++i)
+        EXPECT_EQ(cellsOf(*cube).value(std::vector<QmdsId>{100, Sum})->state, State::Error) << i;
 }
 
 TEST(UpperTotals, AreRefusedWhenTheyAreUnsound) {

@@ -192,8 +192,10 @@ TEST(ChangedCube, LeavesTheRowsOfARemovedCategoryToAllItsParents) {
         EXPECT_EQ(qmds::unpack(values[i]).toDouble(), expected[i / places.size()].second) << i;
     for (const auto& [id, sales] : expected)
         EXPECT_EQ(qmds::unpack(*cellsOf(*cube).value(std::vector{id, Sales})).toDouble(), 10 * sales) << id;
-    const NewPath part;
-    EXPECT_NE(extract(*cube, {201}, *part), 0) << "its rows would be missing at a quarter";
+    const NewPath partPath;
+    ASSERT_EQ(extract(*cube, {201}, *partPath), 0);
+    ReadCube part(*partPath);
+    for (const auto& [id, sales] : expected) EXPECT_EQ(qmds::unpack(cellOf(*part, {id, Sales})).toDouble(), sales);
 }
 
 TEST(ChangedCube, MayLiveInMemory) {

@@ -338,7 +338,7 @@ TEST_F(ObjectsTest, TakeAlongWhatBelongsToThem) {
     done(qmdsSetMeasureCalculation(cube_, Margin, "\"Sales\" * 2"));
     commitAndClose();
     inAnother([](CubeConnection& cube) {
-        EXPECT_EQ(cube.main.categories, 14u);
+        EXPECT_EQ(cube.main.categories, 15u);  // one holds the rows that Tea left to both its parents
         EXPECT_FALSE(cube.categories.get(Tea));
         EXPECT_FALSE(cube.texts.get(Tea, TextKind::Label));
         EXPECT_FALSE(cube.categories.find(Products, "Tea"));

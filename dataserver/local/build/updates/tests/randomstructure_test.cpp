@@ -1,0 +1,499 @@
+// Cubes whose categories are added, linked, parted, moved and removed at random between rows, commits, rollbacks and
+// new sessions. Their cells are held against a plain list of rows under a plain tree, by every way of asking.
+#include <gtest/gtest.h>
+
+#include <cstring>
+#include <map>
+#include <numeric>
+#include <optional>
+#include <random>
+#include <set>
+
+#include "dataserver/local/check/tests/soundcube.h"
+#include "dataserver/local/engine/manycells.h"
+#include "dataserver/local/subcube/tests/subcubes.h"
+
+namespace local::testing {
+namespace {
+
+using qmds::RollupKind;
+using qmds::State;
+
+constexpr QmdsId Dimensions = 3, Places = 2, Time = 3, Level = 50, Class = 61;
+QmdsId rootOf(QmdsId dimension) {
+    return dimension * 10000;
+}
+
+enum Measure : QmdsId { Sum = 101, Count, Lowest, Mean, Counted, Stock, Last, First, LowestOfTime, Price, Measures };
+
+struct Value {
+    State state = State::Missing;
+    double number = 0;
+};
+Value valueOf(double number) {
+    return {State::Number, number};
+}
+
+// What the cube should know.
+class Model {
+  public:
+    struct Category {
+        QmdsId dimension;
+        std::vector<QmdsId> children, parents;
+        bool counted = false, filtered = false;
+        bool removed = false;  // its rows stay with those above
+    };
+    struct Row {
+        std::array<QmdsId, Dimensions> at;
+        int value, copies;
+    };
+    std::map<QmdsId, Category> categories;
+    std::vector<Row> rows;
+
+    void add(QmdsId dimension, QmdsId id, bool counted) { categories[id] = {dimension, {}, {}, counted}; }
+    void link(QmdsId parent, QmdsId child, QmdsId next = 0) {
+        auto& children = categories[parent].children;
+        children.insert(std::ranges::find(children, next), child);
+        categories[child].parents.push_back(parent);
+    }
+    void part(QmdsId parent, QmdsId child) {
+        std::erase(categories[parent].children, child);
+        std::erase(categories[child].parents, parent);
+    }
+    // Children that hang nowhere else move up; its own rows stay with all its parents.
+    void remove(QmdsId id) {
+        const Category before = categories[id];
+        for (const QmdsId child : before.children) {
+            if (categories[child].parents.size() == 1)
+                for (const QmdsId parent : before.parents) link(parent, child, id);
+            categories[child].filtered |= before.filtered;
+            part(id, child);
+        }
+        categories[id].removed = true;
+        categories[id].counted = false;
+        if (before.parents.size() != 1 || before.filtered) return;
+        for (Row& row : rows) std::ranges::replace(row.at, id, before.parents.front());
+        part(before.parents.front(), id);
+        categories.erase(id);
+    }
+
+    bool isBelow(QmdsId upper, QmdsId lower) const {
+        const auto& above = categories.at(lower).parents;
+        return upper == lower || std::ranges::any_of(above, [&](QmdsId one) { return isBelow(upper, one); });
+    }
+    bool hasCountedOnPath(QmdsId id, bool down) const {
+        const Category& category = categories.at(id);
+        const auto& next = down ? category.children : category.parents;
+        return category.counted || std::ranges::any_of(next, [&](QmdsId one) { return hasCountedOnPath(one, down); });
+    }
+    std::vector<QmdsId> shown(QmdsId dimension) const {
+        std::vector<QmdsId> ids;
+        for (const auto& [id, category] : categories)
+            if (category.dimension == dimension && !category.removed) ids.push_back(id);
+        return ids;
+    }
+
+    // To be called when something has changed.
+    void settle() {
+        above_.clear();
+        for (const auto& [id, category] : categories) {
+            auto& above = above_[id];
+            std::vector<QmdsId> open{id};
+            while (!open.empty()) {
+                const QmdsId one = open.back();
+                open.pop_back();
+                if (!above.insert(one).second) continue;
+                const auto& parents = categories.at(one).parents;
+                open.insert(open.end(), parents.begin(), parents.end());
+            }
+        }
+    }
+
+    using Cell = std::array<QmdsId, Dimensions>;
+    bool isFiltered(const Cell& cell) const {
+        return std::ranges::any_of(cell, [this](QmdsId id) {
+            return std::ranges::any_of(above_.at(id), [this](QmdsId one) { return categories.at(one).filtered; });
+        });
+    }
+    Value value(QmdsId measure, Cell cell, bool hides) const {
+        if (hides && isFiltered(cell)) return {State::Denied};
+        const bool isLeaf = categories.at(cell[Time - 1]).children.empty();
+        if (measure == Price) {
+            const Value sum = value(Sum, cell, hides), count = value(Count, cell, hides);
+            return sum.state == State::Number ? valueOf(sum.number / count.number) : sum;
+        }
+        if (measure == Last || measure == First) {
+            while (const QmdsId next = endOf(cell[Time - 1], measure == Last)) cell[Time - 1] = next;
+            return value(Sum, cell, hides);
+        }
+        if ((measure == Stock || measure == LowestOfTime) && !isLeaf) return alongTime(measure, cell, hides);
+        return ofRows(measure, cell, hides, false);
+    }
+
+  private:
+    // The first or last period right below; 0: none.
+    QmdsId endOf(QmdsId period, bool last) const {
+        auto children = categories.at(period).children;
+        std::erase_if(children, [this](QmdsId id) { return categories.at(id).removed; });
+        return children.empty() ? 0 : last ? children.back() : children.front();
+    }
+    // The lowest ones at or below a period, in order.
+    std::vector<QmdsId> periodsOf(QmdsId period) const {
+        std::vector<QmdsId> found;
+        for (const QmdsId child : categories.at(period).children) {
+            if (categories.at(child).removed) continue;
+            for (const QmdsId one : periodsOf(child))
+                if (std::ranges::find(found, one) == found.end()) found.push_back(one);
+        }
+        return found.empty() ? std::vector{period} : found;
+    }
+
+    // Rows that belong to no single period are a part of the whole, but none of the periods.
+    Value alongTime(QmdsId measure, Cell cell, bool hides) const {
+        const auto periods = periodsOf(cell[Time - 1]);
+        std::vector<double> values, others;
+        for (const auto& [id, category] : categories) {
+            if (category.dimension != Time || !above_.at(id).contains(cell[Time - 1])) continue;
+            Cell one = cell;
+            one[Time - 1] = id;
+            const Value value = ofRows(Sum, one, hides, true);
+            if (value.state != State::Number) continue;
+            (std::ranges::find(periods, id) == periods.end() ? others : values).push_back(value.number);
+        }
+        if (measure == LowestOfTime && values.empty()) values.swap(others);
+        if (measure == LowestOfTime) return values.empty() ? Value() : valueOf(std::ranges::min(values));
+        values.insert(values.end(), others.begin(), others.end());
+        if (values.empty()) return {};
+        return valueOf(std::accumulate(values.begin(), values.end(), 0.0) / static_cast<double>(periods.size()));
+    }
+
+    Value ofRows(QmdsId measure, const Cell& cell, bool hides, bool filedAtPeriod) const {
+        double sum = 0, count = 0, lowest = 1e9;
+        std::set<QmdsId> counted;
+        for (const Row& row : rows) {
+            if (filedAtPeriod && row.at[Time - 1] != cell[Time - 1]) continue;
+            bool isIn = true;
+            for (std::size_t i = 0; i < Dimensions; ++i) isIn &= above_.at(row.at[i]).contains(cell[i]);
+            if (!isIn || (hides && isFiltered(row.at))) continue;
+            sum += row.value * row.copies;
+            count += row.copies;
+            lowest = std::min<double>(lowest, row.value);
+            for (const QmdsId id : above_.at(row.at[0]))
+                if (categories.at(id).counted && row.value != 0) counted.insert(id);
+        }
+        if (measure == Counted) return valueOf(static_cast<double>(counted.size()));
+        if (count == 0) return {};
+        return valueOf(measure == Count ? count : measure == Lowest ? lowest : measure == Mean ? sum / count : sum);
+    }
+
+    std::map<QmdsId, std::set<QmdsId>> above_;
+};
+
+std::string shown(const QmdsValue& value) {
+    return value.state == State::Number ? std::to_string(qmds::unpack(value).toDouble())
+                                        : "state " + std::to_string(static_cast<int>(value.state));
+}
+
+class ChangingCube {
+  public:
+    explicit ChangingCube(unsigned seed)
+        : random_(seed), isPartitioned_(seed % 3 == 1), mostCopies_(seed % 2 ? 20 : 300) {
+        build_.emplace(*path_, isPartitioned_ ? ";MultiFile=2" : "");
+        build_->dimension(CubeBuild::Measures, CubeBuild::AllMeasures, qmds::FlagMeasure);
+        for (QmdsId dimension = 1; dimension <= Dimensions; ++dimension) {
+            build_->dimension(dimension, rootOf(dimension),
+                              dimension == Time ? std::uint32_t{qmds::FlagTimeDimension} : 0);
+            model_.add(dimension, rootOf(dimension), false);
+        }
+        const QmdsLevel level{Level, 1, 0};
+        build_->done(qmdsmvInsertLevel(build_->driver(), build_->connection(), &level));
+        for (const auto& [id, rollup, time, weight] :
+             std::initializer_list<std::tuple<QmdsId, RollupKind, RollupKind, QmdsId>>{
+                 {Sum, RollupKind::Sum, RollupKind::LikeMeasure, 0},
+                 {Count, RollupKind::Count, RollupKind::LikeMeasure, 0},
+                 {Lowest, RollupKind::Minimum, RollupKind::LikeMeasure, 0},
+                 {Mean, RollupKind::Average, RollupKind::LikeMeasure, 0},
+                 {Counted, RollupKind::CategoryCount, RollupKind::LikeMeasure, Level},
+                 {Stock, RollupKind::Sum, RollupKind::Average, 0},
+                 {Last, RollupKind::Sum, RollupKind::LastPeriod, 0},
+                 {First, RollupKind::Sum, RollupKind::FirstPeriod, 0},
+                 {LowestOfTime, RollupKind::Sum, RollupKind::Minimum, 0},
+                 {Price, RollupKind::Sum, RollupKind::LikeMeasure, 0}}) {
+            const QmdsMeasure record{
+                id,    qmds::FlagMissing, 0, 0, static_cast<std::uint16_t>(rollup), static_cast<std::uint16_t>(time),
+                weight};
+            build_->done(qmdsmvInsertMeasure(build_->driver(), build_->connection(), &record));
+        }
+        build_->done(qmdsmvSetMeasureCalculation(build_->driver(), build_->connection(), Price, R"("101" / "102")"));
+        const std::uint32_t rights = qmds::RightOpen;
+        build_->done(qmdsmvInsertClass(build_->driver(), build_->connection(), Class, &rights));
+        for (int i = 0; i < 2 && isPartitioned_; ++i) add(Places, rootOf(Places), 1 << 2);
+        for (int i = 0; i < 15; ++i) add();
+        commit();
+    }
+
+    ~ChangingCube() {
+        if (::testing::Test::HasFailure()) std::cerr << history_;
+    }
+
+    void change() {
+        switch (draw(12)) {
+            case 0:
+            case 1:
+                return add();
+            case 2:
+            case 3:
+                return link();
+            case 4:
+                return part();
+            case 5:
+                return move();
+            case 6:
+                return remove();
+            case 7:
+                return filter();
+            case 8:
+                if (draw(4) == 0) return rollBack();
+                return commit();
+            default:
+                for (unsigned i = draw(15); i > 0; --i) addRow();
+        }
+    }
+
+    // While it may be changed, and as readers see it.
+    void expectCells() {
+        model_.settle();
+        expectCells(build_->cube(), false);
+        commit();
+        EXPECT_EQ(ExaminerLog().examine(build_->cube()), "");
+        build_->close();
+        {
+            ReadCube cube(*path_);
+            expectCells(*cube, false);
+            expectPart(*cube);
+            useClasses(*cube, {Class});
+            expectCells(*cube, true);
+        }
+        build_.emplace(CubeBuild::Existing(), *path_);
+    }
+
+  private:
+    unsigned draw(unsigned choices) { return static_cast<unsigned>(random_() % choices); }
+    QmdsId any(QmdsId dimension) {
+        const auto ids = model_.shown(dimension);
+        return ids[draw(static_cast<unsigned>(ids.size()))];
+    }
+    void* driver() { return build_->driver(); }
+
+    void say(const std::string& what) { history_ += what + "\n"; }
+
+    void add() {
+        const QmdsId dimension = 1 + draw(Dimensions);
+        add(dimension, any(dimension), 0);
+    }
+    void add(QmdsId dimension, QmdsId parent, std::uint32_t flags) {
+        const QmdsId id = rootOf(dimension) + next_++;
+        const bool counted = dimension == 1 && draw(2) && !model_.hasCountedOnPath(parent, false);
+        say("add " + std::to_string(id) + " below " + std::to_string(parent) + (counted ? " counted" : ""));
+        build_->category(id, dimension, parent, flags, counted ? Level : 0);
+        model_.add(dimension, id, counted);
+        model_.link(parent, id);
+    }
+    bool mayLink(QmdsId parent, QmdsId child) {
+        const auto& children = model_.categories[parent].children;
+        return !model_.isBelow(child, parent) && std::ranges::find(children, child) == children.end() &&
+               !(model_.hasCountedOnPath(parent, false) && model_.hasCountedOnPath(child, true)) &&
+               !(model_.hasCountedOnPath(child, false) && model_.hasCountedOnPath(parent, false));
+    }
+    void link(QmdsId parent, QmdsId child) {
+        say("link " + std::to_string(child) + " below " + std::to_string(parent));
+        build_->done(qmdsmvInsertDrill(driver(), build_->connection(), parent, child, 0));
+        model_.link(parent, child);
+    }
+    void part(QmdsId parent, QmdsId child) {
+        say("part " + std::to_string(child) + " from " + std::to_string(parent));
+        build_->done(qmdsmvDeleteDrill(driver(), build_->connection(), parent, child, 0));
+        model_.part(parent, child);
+    }
+    // Rows can't leave their partition.
+    QmdsId changeable() {
+        const QmdsId dimension = 1 + draw(Dimensions);
+        return isPartitioned_ && dimension == Places ? Time : dimension;
+    }
+    void link() {
+        const QmdsId dimension = changeable(), parent = any(dimension), child = any(dimension);
+        if (mayLink(parent, child)) link(parent, child);
+    }
+    void part() {
+        const QmdsId child = any(changeable());
+        const auto parents = model_.categories[child].parents;
+        if (parents.size() > 1) part(parents[draw(static_cast<unsigned>(parents.size()))], child);
+    }
+    void move() {
+        const QmdsId dimension = changeable(), child = any(dimension), to = any(dimension);
+        const auto parents = model_.categories[child].parents;
+        if (parents.empty() || !mayLink(to, child)) return;
+        link(to, child);
+        part(parents.front(), child);
+    }
+    void remove() {
+        const QmdsId id = any(changeable());
+        if (model_.categories[id].parents.empty()) return;
+        say("remove " + std::to_string(id));
+        build_->done(qmdsmvDeleteCategory(driver(), build_->connection(), id));
+        model_.remove(id);
+    }
+    void filter() {
+        std::vector<QmdsId> ids;
+        for (auto& [id, category] : model_.categories) {
+            if (category.removed) continue;
+            category.filtered = category.dimension != Time && !category.parents.empty() && draw(10) == 0;
+            if (category.filtered) ids.push_back(id);
+        }
+        ids.push_back(0);
+        say("filter " + words(ids));
+        build_->done(qmdsmvSetUserClassFilters(driver(), build_->connection(), Class, ids.data()));
+    }
+    void addRow() {
+        Model::Row row{
+            {any(1), any(2), any(3)}, static_cast<int>(draw(200)) - 50, static_cast<int>(1 + draw(mostCopies_))};
+        say("row " + words({row.at.begin(), row.at.end()}) + std::to_string(row.value) + " x " +
+            std::to_string(row.copies));
+        const std::vector<QmdsValue> values(Measures - Sum, QmdsValue::int32(row.value));
+        for (int i = 0; i < row.copies; ++i) build_->row({row.at.begin(), row.at.end()}, values);
+        model_.rows.push_back(row);
+    }
+    void commit() {
+        say("commit");
+        build_->commit();
+        committed_ = model_;
+    }
+    void rollBack() {
+        say("roll back");
+        build_->done(qmdsmvRollback(driver(), build_->connection()));
+        model_ = committed_;
+    }
+
+    void expectCells(CubeConnection& cube, bool hides) {
+        std::vector<QmdsId> lists[Dimensions];
+        for (QmdsId dimension = 1; dimension <= Dimensions; ++dimension)
+            for (const QmdsId id : model_.shown(dimension))
+                if (id == rootOf(dimension) || draw(2)) lists[dimension - 1].push_back(id);
+        std::vector<QmdsId> measures(Measures - Sum);
+        std::iota(measures.begin(), measures.end(), QmdsId{Sum});
+
+        const std::size_t cells = lists[0].size() * lists[1].size() * lists[2].size() * measures.size();
+        std::vector<QmdsValue> listed(cells), each(cells);
+        ManyCells many(cube);
+        std::vector<Ids> asked;
+        for (const QmdsId measure : measures)
+            for (const QmdsId one : lists[0])
+                for (const QmdsId two : lists[1])
+                    for (const QmdsId three : lists[2]) many.add(asked.emplace_back(Ids{measure, one, two, three}));
+        const auto list = [](std::vector<QmdsId> ids) {
+            ids.push_back(0);
+            return ids;
+        };
+        const Ids all[] = {list(measures), list(lists[0]), list(lists[1]), list(lists[2])};
+        const QmdsId* const pointers[] = {all[0].data(), all[1].data(), all[2].data(), all[3].data(), nullptr};
+        ASSERT_EQ(qmdsmvVQuery(&cube.context, cube.number, pointers, listed.data()), 0);
+        ASSERT_DONE(many.computeEach(each));
+        unsigned wrong = 0;
+        for (std::size_t i = 0; i < cells && wrong < 5; ++i) {
+            const Value expected = model_.value(asked[i][0], {asked[i][1], asked[i][2], asked[i][3]}, hides);
+            const auto isRight = [&](const QmdsValue& value) {
+                return value.state == expected.state &&
+                       (value.state != State::Number ||
+                        std::abs(qmds::unpack(value).toDouble() - expected.number) < 1e-6);
+            };
+            // Single cells take long.
+            const QmdsValue alone = i % 7 == 0 ? cellOf(cube, asked[i]) : each[i];
+            if (isRight(alone) && isRight(listed[i]) && isRight(each[i])) continue;
+            ++wrong;
+            ADD_FAILURE() << words(asked[i]) << (hides ? "hidden" : "") << (cube.isUpdatable() ? "updatable" : "")
+                          << ": alone " << shown(alone) << ", listed " << shown(listed[i]) << ", each "
+                          << shown(each[i]) << ", not state " << static_cast<int>(expected.state) << " "
+                          << expected.number;
+        }
+        expectEmptyLines(cube, lists, hides);
+    }
+
+    // Places that have no row at any chosen period, and the other way round.
+    void expectEmptyLines(CubeConnection& cube, const std::vector<QmdsId> (&lists)[Dimensions], bool hides) {
+        const std::vector<QmdsId>&places = lists[Places - 1], &periods = lists[Time - 1];
+        std::vector<std::uint8_t> expected[] = {std::vector<std::uint8_t>(places.size(), 2),
+                                                std::vector<std::uint8_t>(periods.size(), 2)};
+        const QmdsId product = any(1);
+        for (std::size_t i = 0; i < places.size(); ++i)
+            for (std::size_t j = 0; j < periods.size(); ++j)
+                if (model_.value(Sum, {product, places[i], periods[j]}, hides).state != State::Missing)
+                    expected[0][i] = expected[1][j] = 0;
+        const auto axis = [](const std::vector<QmdsId>& ids) {
+            std::vector<std::uint32_t> packed(ids.size() + 1);
+            std::iota(packed.begin(), packed.end(), 0u);
+            packed.insert(packed.end(), ids.begin(), ids.end());
+            return packed;
+        };
+        const QmdsZeroCheckOptions missing{0, 1, 0, 0};
+        const QmdsZeroCheckCount counts[] = {{static_cast<std::uint32_t>(places.size()), 0},
+                                             {static_cast<std::uint32_t>(periods.size()), 0}};
+        std::vector<std::uint8_t> found[] = {expected[0], expected[1]};
+        QmdsZeroCheckResult result{found[0].data(), found[1].data()};
+        const QmdsId none = 0, fixed[] = {Sum, product, 0};
+        ASSERT_EQ(qmdsmvZeroCheck(&cube.context, cube.number, &missing, 3, &none, fixed, &counts[0],
+                                  axis(places).data(), &counts[1], axis(periods).data(), &result),
+                  0);
+        EXPECT_EQ(found[0], expected[0]) << "places of " << product;
+        EXPECT_EQ(found[1], expected[1]) << "periods of " << product;
+    }
+
+    void expectPart(CubeConnection& cube) {
+        const QmdsId dimension = 1 + draw(Dimensions), top = any(dimension);
+        if (top == rootOf(dimension) || model_.categories[top].parents.empty()) return;
+        const NewPath path;
+        const QmdsStatus status = extract(cube, {top}, *path);
+        if (status != 0) {
+            ADD_FAILURE() << "no part " << top << ": " << static_cast<int>(cube.context.error.number) << " "
+                          << cube.context.error.text;
+            return;
+        }
+        ReadCube part(*path);
+        for (int i = 0; i < 30; ++i) {
+            Ids ids{any(1), any(2), any(3), 0};
+            QmdsId& id = ids[dimension - 1];
+            if (!model_.isBelow(top, id)) id = top;
+            for (ids[3] = Sum; ids[3] < Measures; ++ids[3]) {
+                if (ids[3] == Counted && dimension == 1) continue;
+                const QmdsValue expected = cellOf(cube, ids), value = cellOf(*part, ids);
+                EXPECT_TRUE(isSame(value, expected))
+                    << "part " << top << " at " << words(ids) << ": " << shown(value) << ", not " << shown(expected);
+            }
+        }
+    }
+
+    std::mt19937 random_;
+    const bool isPartitioned_;
+    const unsigned mostCopies_;
+    const NewPath path_;
+    std::optional<CubeBuild> build_;
+    Model model_, committed_;
+    QmdsId next_ = 1;
+    std::string history_;
+};
+
+TEST(RandomStructure, HasTheCellsOfItsRowsUnderItsPresentTree) {
+    constexpr unsigned Cubes = 6;
+    const unsigned first = Cubes * GTEST_FLAG_GET(random_seed);  // others: --gtest_random_seed=<number>
+    for (unsigned seed = first; seed < first + Cubes; ++seed) {
+        SCOPED_TRACE(seed);
+        ChangingCube cube(seed);
+        for (int round = 0; round < 4; ++round) {
+            for (int i = 0; i < 12; ++i) cube.change();
+            cube.expectCells();
+            ASSERT_FALSE(HasFailure()) << "round " << round;
+        }
+    }
+}
+
+}  // namespace
+}  // namespace local::testing
