@@ -104,7 +104,20 @@ void CrosstabDrawing::drawCellLines(Surface& surface, Part across, Part down) co
             surface.line({section.left, line.along.end - width}, {section.right, line.along.end - width}, *stroke);
 }
 
+namespace {
+
+bool isSeenWhole(const Rect& section, const Rect& place, int width, Align align) {
+    const int free = place.width() - width;
+    const int begin = place.left + (align == Align::Right ? free : align == Align::Center ? free / 2 : 0);
+    return begin >= section.left && begin + width <= section.right;
+}
+
+}  // namespace
+
+// Half a number would be a wrong one: signs stand for what is wider than its column, an ellipsis for what has scrolled
+// out of sight in part.
 void CrosstabDrawing::drawCellTexts(Surface& surface, Part across, Part down) const {
+    const Rect section = layout_.section(across, down);
     const auto &rows = layout_.rows.lines, &columns = layout_.columns.lines;
     const int padding = surface.scale()(Padding);
     for (std::size_t look = 0; look < texts_.looks().size(); ++look) {  // texts of one look go out together
@@ -119,10 +132,14 @@ void CrosstabDrawing::drawCellTexts(Surface& surface, Part across, Part down) co
                 if (cell.look != static_cast<int>(look) || columns[column].part != across || cell.text.empty())
                     continue;
                 const Rect place = layout_.area(rows[row], columns[column]).inset(padding, 0);
-                const bool fits = surface.textWidth(cell.text) <= place.width();
+                const int width = surface.textWidth(cell.text);
                 const auto signs = static_cast<std::size_t>(std::max(0, place.width()) / sign);
-                // Half a number would be a wrong one.
-                surface.text(place, fits ? cell.text : std::string(signs, '#'), {.across = shown.align});
+                if (width > place.width())
+                    surface.text(place, std::string(signs, '#'), {.across = shown.align});
+                else if (isSeenWhole(section, place, width, shown.align))
+                    surface.text(place, cell.text, {.across = shown.align});
+                else
+                    surface.text(place & section, "…", {.across = shown.align});
             }
         }
     }

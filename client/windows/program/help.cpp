@@ -34,7 +34,9 @@ bool exists(const std::string& path) {
 
 void open(const QUrl& url) {
     if (!QDesktopServices::openUrl(url))
-        desktop::ask({.text = std::string(support::text(TextId::NoBrowser)), .mark = desktop::Mark::Failure});
+        desktop::ask({.text = std::string(support::text(TextId::NoBrowser)),
+                      .help = "You can open this page yourself:\n" + desktop::utf8(url.toString()),
+                      .mark = desktop::Mark::Failure});
 }
 
 struct Book {

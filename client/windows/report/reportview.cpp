@@ -140,6 +140,8 @@ void ReportView::drawHint(QImage& picture) const {
     else if (lacks(grid::AxisId::Columns, grid::List::Current))
         hint = QStringLiteral("All columns are hidden.");
     if (hint.isEmpty()) return;
+    if (lacksRows && lacksColumns && report_.grid().mode() == grid::Mode::Reporter)
+        hint += QStringLiteral("\nExplorer reports show figures at once: the preferences can open every cube as one.");
     QPainter painter(&picture);
     painter.setFont(font());
     painter.setPen(desktop::tone(palette(), desktop::Tone::Quiet));
