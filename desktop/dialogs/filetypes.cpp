@@ -35,7 +35,7 @@ void makeRoom(QFileDialog& dialog) {
     int width = 0;
     for (const auto& [column, widest] : {std::pair{0, "Sales of all countries and years.mdc"},
                                          {1, "1,023.99 KiB"},
-                                         {2, "Quellmark report"},
+                                         {2, "Quellmark archive report"},
                                          {3, "30 Sep 2024 22:59:59"}}) {
         const int room = font.horizontalAdvance(widest) + 3 * space::Near;
         files->header()->resizeSection(column, room);

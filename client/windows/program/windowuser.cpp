@@ -112,7 +112,9 @@ std::string WindowUser::findReport(const std::string& missing) {
                                      .help = "It may have been moved, renamed or deleted.",
                                      .buttons = {"&Locate...", "Cancel"},
                                      .mark = desktop::Mark::Warning});
-    return answer == Locate ? chooseToOpen() : std::string();
+    const std::string found = answer == Locate ? chooseToOpen() : std::string();
+    if (found.empty()) throw report::ReportError::cancelled();  // he knows already what is wrong
+    return found;
 }
 
 std::string WindowUser::nameReport(const std::string& title) {
