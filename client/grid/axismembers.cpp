@@ -105,7 +105,11 @@ bool Axis::isSummary(const Home& home) const {
     if (own(home).summary) return true;
     if (category == 0) return false;
     if (above != MemberTree::NoNode) return group.tree->category(above) == category;
-    return group.owner == category && group.tree->size() > 1;
+    if (group.owner != category) return false;
+    // An owner without children sums up nothing, whatever was worked out beside it.
+    MemberTree::Node first = 0;
+    while (group.tree->category(first) == 0) ++first;
+    return first != home.node;
 }
 
 bool Axis::isSummary(MemberId member) const {

@@ -124,6 +124,7 @@ class Filler {
             if (entry.depth == lowest && (entry.category == 0 || entry.category != above[lowest - 1])) place = i + 1;
             above[entry.depth] = entry.category;
         }
+        if (place == 0) place = outline.size();  // the owner alone is the last period
         outline.insert(outline.begin() + static_cast<std::ptrdiff_t>(place), {0, member, lowest});
     }
 

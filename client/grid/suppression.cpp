@@ -51,6 +51,16 @@ bool Suppression::measuresMeet() const {
     return axis.content().blocks.size() > 1 || !hasOneLevel(axis);
 }
 
+namespace {
+
+bool isTotal(const Axis& axis, Axis::Home at) {
+    for (; at.node != MemberTree::NoNode; at.node = axis.group(at).tree->parent(at.node))
+        if (axis.isSummary(at)) return true;
+    return false;
+}
+
+}  // namespace
+
 Suppression::Side Suppression::describe(AxisId id) const {
     const Axis& axis = state_.axis(id);
     const auto count = static_cast<std::size_t>(axis.count(List::Actual));
@@ -69,7 +79,7 @@ Suppression::Side Suppression::describe(AxisId id) const {
             return axis.category(leaf) != 0 ||
                    std::none_of(ids.begin() + before, ids.end(), [this](QmdsId id) { return isMeasure(id); });
         });
-        side.stays[place] = side.isPlain[place] && !axis.canHaveOrdinal(static_cast<Position>(place));
+        side.stays[place] = std::ranges::any_of(leaves, [&](const Axis::Home& leaf) { return isTotal(axis, leaf); });
     }
     return side;
 }

@@ -48,14 +48,19 @@ std::string labelOf(const OperationInfo& info, const std::vector<Operand>& opera
     return info.isInfix ? labels : text(info.text, {labels});
 }
 
-// A rollup names categories; where calculations are among its members, it is their sum.
-ExpressionTree treeOf(Token operation, const std::vector<Operand>& operands) {
+// A rollup names categories of one dimension. Of calculations, measures and categories that have no common rows it is
+// the sum.
+ExpressionTree treeOf(Token operation, const std::vector<Operand>& operands, const Calculator& calculator) {
     std::vector<ExpressionTree> trees;
     for (const Operand& operand : operands) trees.push_back(operand.tree);
     if (operation != Token::Group) return ExpressionTree::of(operation, std::move(trees));
-    const bool allPlain =
-        std::ranges::all_of(trees, [](const ExpressionTree& tree) { return tree.token == Token::Reference; });
-    if (!allPlain) return ExpressionTree::of(Token::Add, std::move(trees));
+    const auto dimensionOf = [&](const ExpressionTree& tree) {
+        return tree.token == Token::Reference ? calculator.dimensionOf(calculator.idOf(tree.references.front())) : 0;
+    };
+    const QmdsId dimension = dimensionOf(trees.front());
+    const bool haveRows = dimension != 0 && dimension != calculator.report().cube().measureDimension().id();
+    if (!haveRows || std::ranges::any_of(trees, [&](const auto& tree) { return dimensionOf(tree) != dimension; }))
+        return ExpressionTree::of(Token::Add, std::move(trees));
     ExpressionTree group{.token = Token::Group};
     for (const ExpressionTree& tree : trees) group.references.push_back(tree.references.front());
     return group;
@@ -106,7 +111,7 @@ std::vector<grid::NewCalculation> Calculator::make(const CalculationRequest& req
         const std::size_t least = shape == Shape::Chain || shape == Shape::Parts ? 2 : 1;
         if (operands.size() < least || (shape == Shape::Parts && operands.size() > 2)) return {};
         if (request.reversed) std::ranges::reverse(operands);
-        ExpressionTree tree = treeOf(info->token, operands);
+        ExpressionTree tree = treeOf(info->token, operands, *this);
         tree.leavesBaseOut = request.withoutBase && info->token == Token::CumulativePercent;
         tree.isOfSubtotals = isOfSubtotals;
         made.push_back({report_.pool().expression(bytesOf(tree, report_.pool())), labelOf(*info, operands)});

@@ -7,6 +7,7 @@
 #include "client/grid/tests/randomedits.h"
 #include "client/grid/valuetext.h"
 #include "client/report/tests/plaincells.h"
+#include "client/report/tests/plainlines.h"
 #include "client/report/tests/reportfixture.h"
 
 namespace report {
@@ -34,6 +35,11 @@ class RandomReports : public ReportTest {
         cells.fetch({0, rows - 1}, {0, columns - 1});
         cells.read({0, rows - 1}, {0, columns - 1}, values);
         PlainCells plain(report.grid(), report.calculations(), shop);
+        PlainLines(report.grid()).expectAll();
+        const auto actual = [&](AxisId axis, grid::Position position) {
+            return report.grid().axis(axis).isOther(position) ? grid::OtherPosition
+                                                              : report.grid().axis(axis).toActual(position);
+        };
         int wrong = 0;
         for (grid::Position row = 0; row < rows; ++row)
             for (grid::Position column = 0; column < columns && wrong < 5; ++column) {
@@ -43,7 +49,7 @@ class RandomReports : public ReportTest {
                                   << grid::valueText(cells.value(row, column));
                 std::optional<double> expected;
                 try {
-                    expected = plain.cell(row, column);
+                    expected = plain.cell(actual(AxisId::Rows, row), actual(AxisId::Columns, column));
                 } catch (PlainCells::Unknown) {
                     continue;
                 }
