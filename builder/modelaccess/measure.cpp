@@ -100,6 +100,7 @@ Outcome leaveOut(Ref<engine::Measure> folder) {
     for (Ref<engine::Subset> subset; (subset = engine::SubsetNextSubset(subset));)
         if (engine::as<engine::CubeDefinition>(engine::UniqueObject(subset->owner)))
             engine::SubsetSetMeasureInclude(subset, folder, engine::MeasureInclusion::No);
+    engine::SubsetSetSubsets();  // a calculation may need it
     return MessageId::None;
 }
 

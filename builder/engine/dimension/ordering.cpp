@@ -186,13 +186,16 @@ OrderFrom wantedOrder(Ref<Level> level, Ref<DrillMembership> place) {
 
 }  // namespace
 
+// Paths can share places, whose values the order of each of them decides: all orders are known before values change.
 void refreshOrdering(Ref<Level> level) {
+    std::vector<Ref<Category>> changed;
     for (Ref<DrillMembership> place : membershipsOf.of(level)) {
         const OrderFrom wanted = wantedOrder(level, place);
         if (place->orderFrom == wanted) continue;
         edit(place).orderFrom = wanted;
-        refreshOrders(level, place->drillPath);
+        changed.push_back(place->drillPath);
     }
+    for (const Ref<Category> drillPath : changed) refreshOrders(level, drillPath);
 }
 
 Outcome LevelSetSortFlag(Ref<Level> level, Ref<Category> drillPath, SortDirection direction) {

@@ -97,8 +97,13 @@ Outcome checkSubdimensions(const CubeGroupSettings& settings) {
     return limited ? MessageId::NoDetailLevelWithSubdimensions : MessageId::None;
 }
 
+// Which path is the primary one is only touched for a new level: it can have been changed since.
+bool needsPrimaryPath(Ref<CubeGroup> group, Ref<Level> level) {
+    return level != group->groupLevel && !LevelInPrimaryDrill(level);
+}
+
 Outcome checkPath(Ref<CubeGroup> group, const CubeGroupSettings& settings) {
-    if (LevelInPrimaryDrill(settings.groupLevel)) return MessageId::None;
+    if (!needsPrimaryPath(group, settings.groupLevel)) return MessageId::None;
     const Message question(MessageId::MakeAlternatePathPrimary, LevelGetName(settings.groupLevel), settings.name,
                            DimensionGetName(settings.groupLevel->dimension));
     if (userAgrees(question, group)) return MessageId::None;
@@ -165,7 +170,7 @@ Outcome update(Ref<CubeGroup> group, const CubeGroupSettings& given) {
         return Outcome(MessageId::LevelNotInDimension, DimensionGetName(dimension), LevelGetName(level));
     if (!settings.timePartitioned) settings.resultFileName.clear();
     TRY(CubyUpdate(group, settings));
-    if (!LevelInPrimaryDrill(level)) {
+    if (needsPrimaryPath(group, level)) {
         const Outcome error = DrillSetPrimary(LevelDrill(level));
         if (error != MessageId::None && error != MessageId::Cancelled) return error;
     }

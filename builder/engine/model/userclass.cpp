@@ -92,6 +92,10 @@ void UserSetUserName(Ref<UserClass> user, std::string_view text) {
     userClassesByName.remove(user);
     changeName(user, &UserClass::name, name, {VisualKind::UserClassList, VisualKind::UserClassSheet});
     userClassesByName.add(user);
+    if (user->scope)
+        for (Ref<SubsetDimension> entry : subsetDimensions.of(user->scope))
+            if (entry->view && entry->view->user == user)
+                ViewSetUser(entry->view, user);  // it is called like its class
 }
 Outcome UserEditUserName(Ref<UserClass> user, std::string_view text) {
     const std::string name = ReplaceDoublequotes(NormalizeName(text));

@@ -187,7 +187,7 @@ Ref<Level> levelNamed(Reader& reader, const std::string& name) {
     return name.empty() ? Ref<Level>() : reader.need<Level>(reference, Target::Level);
 }
 
-void applyGroup(Reader& reader, Ref<CubeGroup> group, const CubeText& text) {
+void applyGroup(Reader& reader, Ref<CubeGroup> group, const CubeText& text, StatementForm form) {
     CubeGroupSettings settings;
     static_cast<CubySettings&>(settings) = text;
     Reference dimension;
@@ -199,6 +199,8 @@ void applyGroup(Reader& reader, Ref<CubeGroup> group, const CubeText& text) {
     settings.groupLevel = levelNamed(reader, text.groupLevel);
     settings.summaryLevel = levelNamed(reader, text.summaryLevel);
     settings.detailLevel = levelNamed(reader, text.detailLevel);
+    // A whole model tells itself which drill paths are the primary ones.
+    if (form == StatementForm::Plain) change(group, &CubeGroup::groupLevel, settings.groupLevel);
     reader.check(BorgOk(group, settings));
 }
 
@@ -275,7 +277,7 @@ void readCube(Reader& reader) {
     if constexpr (Kind == CubeKind::Group) {
         const Ref<CubeGroup> group = isNew ? reader.made(BorgCreate(reader.newId(subject.head))) : as<CubeGroup>(cube);
         reader.context.cubeGroup = group;
-        applyGroup(reader, group, text);
+        applyGroup(reader, group, text, Form);
         if (isNew) BorgListLink(group);
         cube = group;
     } else {

@@ -145,6 +145,23 @@ TEST(ModelFiles, CubesKeepWhatCalculatedFoldersNeed) {
     }
 }
 
+// The new primary path shares all categories with the old one, or leaves out the level of a cube group.
+TEST(ModelFiles, PathsOrdersAndViewsStayInText) {
+    for (const int joint : {0, 1}) {
+        TestModel test;
+        test.model.findUserClass("Sellers").rename("Dealers");
+        const LwDimension products = test.model.dimensions().find("Products");
+        Edit<LwDrillDown> path = products.newDrillDown();
+        path->joinLevel = products.levels()[joint];
+        path->primary = true;
+        path.update();
+        const std::string before = test.text();
+        test.model.save(test.file("again.mdl"));
+        test.model = test.application.openModel(test.file("again.mdl"));
+        EXPECT_EQ(test.text(), before);
+    }
+}
+
 TEST(ModelFiles, WhatADeadProgramLeftCanBeOpened) {
     const platform::SettingsFolder folder;
     const std::string path = folder.file("shop.lmi");
