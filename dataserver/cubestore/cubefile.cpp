@@ -216,9 +216,13 @@ Result<void> CubeFile::prepare() {
         {&statements_.replaceGroup, "REPLACE INTO bitmap VALUES (?1, ?2, ?3, ?4, ?5)"},
         {&statements_.removeGroup, "DELETE FROM bitmap" + group + "=?4"},
     };
-    for (const auto& [statement, sql] : all) {
-        auto prepared = TRY(named(database_.prepare(sql)));
-        *statement = std::move(prepared);
+    for (const auto& [statement, sql] : all) *statement = TRY(named(database_.prepare(sql)));
+    if (mode_ == CubeMode::Update) return {};
+    const std::string next = "SELECT data, key FROM record WHERE kind=?1 AND key";
+    for (const RecordKind kind : {RecordKind::Category, RecordKind::Drill, RecordKind::Text}) {
+        Walk& walk = statements_.walks[kind];
+        walk.up = TRY(named(database_.prepare(next + ">=?2 ORDER BY key")));
+        walk.down = TRY(named(database_.prepare(next + "<=?2 ORDER BY key DESC")));
     }
     return {};
 }
@@ -272,16 +276,47 @@ Result<bool> CubeFile::update(RecordKind kind, const StorageRecord& record) {
     return store(statements_.update, kind, record);
 }
 
+// False: the row lies elsewhere, or isn't there.
+Result<bool> CubeFile::walkTo(Walk& walk, RecordKind kind, std::int64_t key) {
+    constexpr std::int64_t Near = 8;
+    const std::int64_t ahead = (key - walk.at) * walk.step, distance = key - std::exchange(walk.asked, key);
+    if (walk.step != 0 && ahead == 0) return true;
+    if (ahead <= 0 || ahead > Near) {
+        if (std::abs(distance) != 1) return false;
+        walk.statement().reset();
+        walk.step = distance;
+        walk.statement().bind(1, static_cast<std::int64_t>(kind)).bind(2, key);
+    }
+    Statement& statement = walk.statement();
+    const std::int64_t step = std::exchange(walk.step, 0);  // where it ends or fails, it stands nowhere
+    do {
+        if (!TRY(named(statement.step()))) return false;
+        walk.at = statement.integer(1);
+    } while ((key - walk.at) * step > 0);
+    walk.step = step;
+    return walk.at == key;
+}
+
+Result<Statement*> CubeFile::find(RecordKind kind, const void* key) {
+    if (const auto found = statements_.walks.find(kind); found != statements_.walks.end()) {
+        Walk& walk = found->second;
+        std::uint32_t number;
+        std::memcpy(&number, key, sizeof number);
+        if (TRY(walkTo(walk, kind, number))) return &walk.statement();
+    }
+    bindKey(statements_.get, kind, key);
+    const bool found = TRY(named(statements_.get.step()));
+    return found ? &statements_.get : nullptr;
+}
+
 Result<bool> CubeFile::get(RecordKind kind, StorageRecord& record) {
     auto* bytes = static_cast<std::uint8_t*>(record.record);
     const auto key = keySize(kind);
     if (record.recordSize < key) return fail(storageFailure(BadRecord, path()));
-    auto& statement = statements_.get;
-    bindKey(statement, kind, bytes);
-    const auto found = named(statement.step());
-    if (!found || !*found) return found;
+    Statement* const found = TRY(find(kind, bytes));
+    if (found == nullptr) return false;
 
-    const auto row = statement.blob(0);
+    const auto row = found->blob(0);
     const std::size_t fixed = record.recordSize - key;
     bool sound = row.size() >= fixed + ChecksumSize;
     if (sound) {
@@ -298,7 +333,7 @@ Result<bool> CubeFile::get(RecordKind kind, StorageRecord& record) {
                         static_cast<std::uint8_t*>(record.data));
         }
     }
-    statement.reset();
+    if (found == &statements_.get) found->reset();
     if (!sound) return fail(storageFailure(Damaged, path()));
     return true;
 }

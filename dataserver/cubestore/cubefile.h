@@ -17,6 +17,7 @@
 // - What was damaged on disk gives an error, never a wrong value.
 #pragma once
 
+#include <map>
 #include <memory>
 #include <span>
 #include <string>
@@ -102,9 +103,19 @@ class CubeFile {
     CubeMode mode() const { return mode_; }
 
   private:
+    // Readers often ask for records one behind the other. One statement that goes on finds them in a fraction of the
+    // time that a search for each takes.
+    struct Walk {
+        platform::Statement up, down;
+        std::int64_t at = 0;     // key of the row on which it stands
+        std::int64_t step = 0;   // 1 or -1; 0: it stands nowhere
+        std::int64_t asked = 0;  // key of the record that was asked for last
+        platform::Statement& statement() { return step > 0 ? up : down; }
+    };
     struct Statements {
         platform::Statement insert, get, update, remove, removeAll;
         platform::Statement insertGroup, getGroups, takeGroups, replaceGroup, removeGroup;
+        std::map<RecordKind, Walk> walks;
     };
     class RunReader;
     // The SQL function take("group", data): a whole run of rows is one step of the query, where a step for each row
@@ -134,6 +145,9 @@ class CubeFile {
     void giveUp();
     platform::Result<void> clear();
     platform::Result<bool> change(platform::Statement& statement);  // whether a row was changed
+    // The statement stands on the record's row. Null: there is none.
+    platform::Result<platform::Statement*> find(RecordKind kind, const void* key);
+    platform::Result<bool> walkTo(Walk& walk, RecordKind kind, std::int64_t key);
     platform::Result<bool> store(platform::Statement& statement, RecordKind kind, const StorageRecord& record);
     platform::Result<bool> storeGroup(platform::Statement& statement, const GroupKey& key, const GroupRow& row);
     platform::Result<GroupRow> readGroup(const GroupKey& key);  // into read_

@@ -3,6 +3,8 @@
 #include <gtest/gtest.h>
 
 #include <array>
+#include <map>
+#include <random>
 
 #include "dataserver/cubestore/tests/cubes.h"
 
@@ -99,6 +101,38 @@ TEST(CubeFile, GivesARunOfBlocksSideBySide) {
     EXPECT_EQ(read(7, 0, 5), 11u + 3 + 21);  // tells how much room it takes
     EXPECT_EQ(read(7, 26, 100), 0u);
     EXPECT_EQ(+heads[0].status, +NotStored);
+}
+
+// Readers that walk up and down find each record and no other, whatever they ask for in between.
+TEST(CubeFile, FindsRecordsInAnyOrder) {
+    TestCube cube;
+    constexpr std::uint32_t Last = 300;
+    std::mt19937 random(3);
+    std::map<std::uint32_t, std::string> texts;
+    for (std::uint32_t key = 1; key < Last; ++key)
+        if (random() % 3 != 0) texts[key] = std::string(random() % 40, 'x') + std::to_string(key);
+    {
+        auto file = cube.open(CubeMode::Update);
+        for (auto& [key, text] : texts) {
+            std::uint32_t number = key;
+            const auto size = static_cast<std::uint32_t>(text.size());
+            ASSERT_EQ(file->insert(RecordKind::Text, {&number, sizeof number, size, text.data(), size}), true);
+        }
+        ASSERT_TRUE(file->commit());
+    }
+    auto file = cube.open(CubeMode::Query);
+    std::uint32_t key = 1;
+    for (int i = 0; i < 20'000; ++i) {
+        const unsigned way = random() % 40;
+        key = way == 0 ? random() % Last : way < 4 ? key + 5 : i / 500 % 2 == 0 ? key + 1 : key - 1;
+        key %= Last + 5;
+        char text[64] = "";
+        StorageRecord record{&key, sizeof key, 0, text, sizeof text};
+        const auto known = texts.find(key);
+        ASSERT_EQ(file->get(RecordKind::Text, record), known != texts.end()) << key;
+        if (known == texts.end()) continue;
+        ASSERT_EQ(std::string(text, record.dataSize), known->second);
+    }
 }
 
 TEST(CubeFile, RefusesTwiceTheSameBlockAndKeepsItsNeighbours) {
