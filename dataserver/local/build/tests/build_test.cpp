@@ -558,9 +558,11 @@ TEST(DynamicCube, SurvivesDamage) {
         Driver driver;
         const auto connection = qmdsmvOpenDynamicCube(driver, (*path).c_str(), 1, 0);
         if (connection == 0) continue;
-        const QmdsId categories[] = {1010, 20100};
+        // A damaged cube may ask for more of both.
+        std::vector<QmdsId> categories(100, 20100);
+        categories[0] = 1010;
         const std::vector<QmdsValue> values(measures().size() + 100, QmdsValue::int32(1));
-        (void)qmdsmvInsertData(driver, connection, categories, values.data());
+        (void)qmdsmvInsertData(driver, connection, categories.data(), values.data());
         (void)qmdsmvClose(driver, connection);
     }
 }
