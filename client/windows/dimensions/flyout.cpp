@@ -180,9 +180,11 @@ void Flyout::keyPressEvent(QKeyEvent* event) {
             return;
         case Qt::Key_Left:
             return closeBehind();
+        case Qt::Key_Space:
+            if (list.isTyping()) return list.type(event->text());
+            [[fallthrough]];
         case Qt::Key_Return:
         case Qt::Key_Enter:
-        case Qt::Key_Space:
             if (list.current() != None) choose(list, list.current());
             return;
         case Qt::Key_Escape:

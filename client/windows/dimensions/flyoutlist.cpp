@@ -123,8 +123,12 @@ void FlyoutList::setCurrent(int entry) {
     update();
 }
 
+bool FlyoutList::isTyping() const {
+    return typed_.isValid() && typed_.elapsed() < QApplication::keyboardInputInterval();
+}
+
 void FlyoutList::type(const QString& letter) {
-    const bool isMore = typed_.isValid() && typed_.elapsed() < QApplication::keyboardInputInterval();
+    const bool isMore = isTyping();
     typed_.start();
     letters_ = isMore ? letters_ + letter : letter;
     const bool isSame = letters_.count(letters_.front(), Qt::CaseInsensitive) == letters_.size();

@@ -28,6 +28,7 @@ class FlyoutList : public QWidget {
     void setCurrent(int entry);  // it comes into sight
     void moveBy(int entries) { setCurrent(std::clamp(current_ + entries, 0, count() - 1)); }
     // Letters typed shortly after each other lead to the next entry that begins so; the same one again goes on.
+    bool isTyping() const;  // a name, so a blank belongs to it
     void type(const QString& letter);
 
     // Places in the list.
