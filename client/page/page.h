@@ -42,8 +42,9 @@ class PageHost {
     // The menu for what was hit, at a point of the page.
     virtual void openMenu(const Hit&, Point) {}
     virtual void goToLayer() {}  // the dialog
-    // A field over a heading. `done` gets what was typed, unless the user gave up.
-    virtual void editLabel(Rect, const std::string& /*label*/, std::function<void(const std::string&)> /*done*/) {}
+    // A field over a heading; begun is what the user typed to open it. `done` gets the text, unless the user gave up.
+    virtual void editLabel(Rect, const std::string& /*label*/, bool /*isBegun*/,
+                           std::function<void(const std::string&)> /*done*/) {}
     // The pointer rests beyond an edge while something is dragged: its last move is to be sent again in a moment.
     virtual void pointAgain() {}
 };

@@ -122,7 +122,8 @@ bool Crosstab::editLabel(const std::string& typed) {
         grid::Change change(grid, grid::UndoText::RenameLabel);
         if (grid.edit().rename(member, label) == grid::Outcome::Done) change.done();
     };
-    page().host().editLabel(*place, typed.empty() ? axis.label(member.member) : typed, rename);
+    const bool isBegun = !typed.empty();
+    page().host().editLabel(*place, isBegun ? typed : axis.label(member.member), isBegun, rename);
     return true;
 }
 

@@ -106,7 +106,7 @@ class PageTest : public cube::CubeTest, public PageHost, public grid::Host {
   private:
     void repaint() override { mustPaint = true; }
     void startDrag(const std::string& bundle, const std::string&) override { drags.push_back(bundle); }
-    void editLabel(Rect, const std::string&, std::function<void(const std::string&)> done) override {
+    void editLabel(Rect, const std::string&, bool, std::function<void(const std::string&)> done) override {
         rename = std::move(done);
     }
     void tell(grid::Hint hint, const grid::HintInfo& info) override {

@@ -4,7 +4,6 @@
 #include <QContextMenuEvent>
 #include <QKeyEvent>
 #include <QPainter>
-#include <QTimer>
 
 #include "desktop/drawing.h"
 #include "desktop/palette.h"
@@ -27,6 +26,12 @@ Folder::Folder(std::size_t place, QWidget* parent) : QAbstractButton(parent), pl
     setAttribute(Qt::WA_Hover);
     setFocusPolicy(Qt::NoFocus);  // the dimension line gives it
     connect(this, &QAbstractButton::clicked, this, &Folder::opened);
+    rests_.setSingleShot(true);
+    connect(&rests_, &QTimer::timeout, this, [this] {
+        if (underMouse() && !isOpen_ && isActiveWindow() && !QApplication::activePopupWidget() &&
+            QApplication::mouseButtons() == Qt::NoButton && QApplication::keyboardModifiers() == Qt::NoModifier)
+            emit opened();
+    });
 }
 
 void Folder::setShown(const cube::Dimension& dimension, const cube::Category& shown) {
@@ -88,20 +93,18 @@ void Folder::enterEvent(QEnterEvent* event) {
     QAbstractButton::enterEvent(event);
     // Where the pointer only rests when a flyout closes, none opens again.
     if (std::exchange(entered_, event->globalPosition().toPoint()) == event->globalPosition().toPoint()) return;
-    QTimer::singleShot(OpensAfter, this, [this] {
-        if (underMouse() && !isOpen_ && isActiveWindow() && !QApplication::activePopupWidget() &&
-            QApplication::mouseButtons() == Qt::NoButton && QApplication::keyboardModifiers() == Qt::NoModifier)
-            emit opened();
-    });
+    rests_.start(OpensAfter);
 }
 
 void Folder::leaveEvent(QEvent* event) {
     QAbstractButton::leaveEvent(event);
+    rests_.stop();
     entered_ = QCursor::pos();
 }
 
 void Folder::mousePressEvent(QMouseEvent* event) {
     pressed_ = event->position().toPoint();
+    rests_.stop();  // who clicks and has chosen soon wants no other flyout
     QAbstractButton::mousePressEvent(event);
 }
 

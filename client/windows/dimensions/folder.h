@@ -3,6 +3,7 @@
 #pragma once
 
 #include <QAbstractButton>
+#include <QTimer>
 
 #include "client/cube/entities.h"
 
@@ -41,6 +42,7 @@ class Folder : public QAbstractButton {
     Standing standing_ = Standing::AtRoot;
     bool isOpen_ = false, takesDrag_ = false;
     QPoint pressed_;
+    QTimer rests_;            // since the pointer came
     QPoint entered_{-1, -1};  // where the pointer was on the screen when it came or went
 };
 

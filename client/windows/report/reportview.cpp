@@ -311,8 +311,10 @@ void ReportView::openMenu(const page::Hit& hit, page::Point where) {
     emit menuWanted(hit, viewport()->mapToGlobal(inWindow({where.x, where.y, where.x, where.y}).topLeft()));
 }
 
-void ReportView::editLabel(page::Rect place, const std::string& label, std::function<void(const std::string&)> done) {
+void ReportView::editLabel(page::Rect place, const std::string& label, bool isBegun,
+                           std::function<void(const std::string&)> done) {
     auto* edit = new desktop::InPlaceEdit(label, inWindow(place), viewport());
+    if (isBegun) edit->deselect();  // the next letter follows the first one
     connect(edit, &desktop::InPlaceEdit::entered, this,
             desktop::guard([done = std::move(done)](const std::string& text) { done(text); }));
 }

@@ -63,7 +63,8 @@ class ReportView : public QAbstractScrollArea, private page::PageHost, private r
     void startDrag(const std::string& bundle, const std::string& label) override;
     void openMenu(const page::Hit& hit, page::Point where) override;
     void goToLayer() override { emit layerWanted(); }
-    void editLabel(page::Rect place, const std::string& label, std::function<void(const std::string&)> done) override;
+    void editLabel(page::Rect place, const std::string& label, bool isBegun,
+                   std::function<void(const std::string&)> done) override;
     void pointAgain() override;
     // ---- ReportPart
     void hear(grid::Hint hint, const grid::HintInfo& info) override;

@@ -155,6 +155,14 @@ TEST_F(WindowTest, ShowsWholeTotalsAfterDrillingAsAReporterReport) {
     EXPECT_EQ(text(), " 2024 2025 All years|All products 12 120 132|");
 }
 
+TEST_F(WindowTest, RenamesByTypingOnAHeading) {
+    test::click(paper(), heading("Bread"));
+    test::type("R");
+    test::type("olls");
+    test::key("Return");
+    EXPECT_NE(text().find("Rolls"), std::string::npos) << text();
+}
+
 TEST_F(WindowTest, OffersInAMenuWhereDrillingLeads) {
     test::click(paper(), heading("Drinks"));
     const auto below = drillDownEntries(report().scene());
