@@ -77,9 +77,14 @@ class TextWriter {
         for (Position row = rows.first; row <= rows.last; ++row) {
             for (const auto& level : headings) next(quoted(level[row - rows.first]));
             for (Position column = columns.first; column <= columns.last; ++column, ++value)
-                next(formats_ != nullptr ? formats_->text(row, column, *value) : valueText(*value));
+                next(inOneField(formats_ != nullptr ? formats_->text(row, column, *value) : valueText(*value)));
             endLine();
         }
+    }
+
+    // "1,234.50" would be two fields between commas.
+    std::string inOneField(std::string value) const {
+        return value.find(separators_.column) == std::string::npos ? value : quoted(value);
     }
 
     std::string quoted(const std::string& label) const {

@@ -1,3 +1,5 @@
+#include <sstream>
+
 #include "client/formats/formateditor.h"
 #include "client/formats/tests/looksfixture.h"
 
@@ -40,6 +42,9 @@ TEST_F(LooksTest, WritesEachMeasureInItsOwnWay) {
                              grid::Insert::Replace);
     });
     EXPECT_EQ(cellText(0, 0) + " " + cellText(0, 1), "66.00 3,300%");
+    std::ostringstream file;
+    report().writeText(file, {.column = ",", .line = "\n", .quote = "\""});
+    EXPECT_NE(file.str().find(",66.00,\"3,300%\""), std::string::npos) << file.str();
     calculate(AxisId::Rows, Operation::Divide);
     EXPECT_EQ(cellText(2, 0) + " " + cellText(2, 1), "1.00 100%");
     calculate(AxisId::Columns, Operation::Subtract);
