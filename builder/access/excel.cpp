@@ -1,4 +1,4 @@
-// Workbooks of Excel 95 to 2003 (.xls).
+// Workbooks of Excel: those of 95 to 2003 (.xls), and by their first bytes those from 2007 on (.xlsx).
 #include "builder/access/bytes.h"
 #include "builder/access/compoundfile.h"
 #include "builder/access/excelrecords.h"
@@ -8,7 +8,11 @@ namespace tables {
 
 FileResult openExcel(const std::string& path) {
     std::string file;
-    const auto stream = readFile(path, file) ? compoundStream(file, {"Workbook", "Book"}) : std::nullopt;
+    if (!readFile(path, file)) return platform::fail(std::string());
+    if (file.starts_with("PK")) return openExcelXml(file);
+    const auto stream = compoundStream(file, {"Workbook", "Book"});
+    if (!stream && compoundStream(file, {"EncryptedPackage"}))
+        return platform::fail(std::string("The workbook is protected by a password."));
     if (!stream) return platform::fail(std::string());
     auto sheets = sheetsOf(*stream);
     if (!sheets) return platform::fail(std::move(sheets.error()));

@@ -9,10 +9,9 @@
 //              third byte; 2 an error; 3 nothing
 //   RK         a number in 4 bytes: bit 0 a hundredth of it, bit 1 a whole number in the other 30, else the first 30
 //              bits of a double
-#include <cmath>
-#include <cstdio>
 #include <map>
 
+#include "builder/access/excelformats.h"
 #include "builder/access/excelrecords.h"
 #include "platform/text/text.h"
 
@@ -26,43 +25,6 @@ std::string utf8Of(std::string_view wide) {
 std::string utf8OfAnsi(std::string_view bytes) {
     static const auto page = platform::CodePage::open(1252);
     return page ? page->toUtf8(bytes) : std::string(bytes);
-}
-
-// ---- Formats
-
-enum class Shows : std::uint8_t { Number, Day, Time };
-
-// What stands in quotes or brackets, or behind a sign that takes the next character as it is, doesn't count.
-Shows shownBy(std::string_view format) {
-    char end = 0;
-    bool hasTime = false;
-    for (std::size_t at = 0; at < format.size(); ++at) {
-        const char byte = static_cast<char>(std::tolower(static_cast<unsigned char>(format[at])));
-        if (end)
-            end = byte == end ? '\0' : end;
-        else if (byte == '"' || byte == '[')
-            end = byte == '[' ? ']' : '"';
-        else if (byte == '\\' || byte == '_' || byte == '*')
-            ++at;
-        else if (byte == 'd' || byte == 'y')
-            return Shows::Day;
-        else
-            hasTime = hasTime || byte == 'h' || byte == 's';
-    }
-    return hasTime ? Shows::Time : Shows::Number;
-}
-Shows shownByBuiltIn(std::uint16_t format) {
-    if ((format >= 14 && format <= 17) || format == 22) return Shows::Day;
-    return (format >= 18 && format <= 21) || format == 45 || format == 47 ? Shows::Time : Shows::Number;
-}
-
-Value timeOf(double day) {
-    constexpr std::int64_t SecondsOfDay = 86400;
-    const std::int64_t seconds = std::llround((day - std::floor(day)) * SecondsOfDay) % SecondsOfDay;
-    char text[16];
-    std::snprintf(text, sizeof text, "%02d:%02d:%02d", static_cast<int>(seconds / 3600),
-                  static_cast<int>(seconds / 60 % 60), static_cast<int>(seconds % 60));
-    return std::string(text);
 }
 
 double packedNumber(std::uint32_t packed) {
@@ -249,11 +211,7 @@ class WorkbookReader {
     Value shown(double number, std::size_t style) const {
         const std::uint16_t format = style < styles_.size() ? styles_[style] : 0;
         const auto own = formats_.find(format);
-        const Shows shows = own == formats_.end() ? shownByBuiltIn(format) : own->second;
-        if (shows == Shows::Number || !(std::fabs(number) < 1e7)) return number;
-        if (shows == Shows::Time) return timeOf(number);
-        constexpr std::int64_t DaysTo1904 = 1462;
-        return dateOfCell(static_cast<std::int64_t>(std::floor(number)) + (isFrom1904_ ? DaysTo1904 : 0));
+        return shownAs(own == formats_.end() ? shownByBuiltIn(format) : own->second, number, isFrom1904_);
     }
 
     std::string_view stream_;

@@ -20,6 +20,7 @@ FileResult openFolder(const std::string& path, RowsResult (*open)(const std::str
 FileResult openAccess(const std::string& path);
 FileResult openAccessQueries(const std::string& path);
 FileResult openExcel(const std::string& path);
+FileResult openExcelXml(std::string_view file);  // from 2007 on; its whole content
 FileResult openLotus(const std::string& path);
 
 }  // namespace tables

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <charconv>
-#include <optional>
 #include <set>
 
 #include "platform/text/text.h"
@@ -20,7 +19,7 @@ const Value& Sheet::cell(std::uint32_t row, std::uint32_t column) const {
 }
 
 void Sheet::set(std::uint32_t row, std::uint32_t column, Value value) {
-    if (row >= MostRows || column >= MostColumns || isNull(value)) return;
+    if (row >= mostRows_ || column >= mostColumns_ || isNull(value)) return;
     if (row >= rows_.size()) rows_.resize(row + 1);
     if (column >= rows_[row].size()) rows_[row].resize(column + 1);
     rows_[row][column] = std::move(value);
@@ -133,29 +132,30 @@ class Tables : public TableFile {
         for (std::size_t i = 0; i < workbook_->sheets.size(); ++i) {
             const std::string start = workbook_->sheets[i].name() + workbook_->sheetMark;
             if (platform::equalIgnoringCase(name.substr(0, start.size()), start))
-                return partOf(i, name.substr(start.size()));
+                return cellsOf(i, name.substr(start.size()));
         }
         return {};
-    }
-    static std::optional<Range> partOf(std::size_t sheet, std::string_view cells) {
-        constexpr std::uint32_t Last = 0xFFFFFF;
-        Range range{{}, sheet, 0, 0, Last, Last};
-        if (cells.empty()) return range;
-        const auto first = readPlace(cells);
-        while (!cells.empty() && (cells[0] == ':' || cells[0] == '.')) cells.remove_prefix(1);
-        const auto last = readPlace(cells);
-        if (!first || !last || !cells.empty()) return {};
-        range.firstRow = std::min(first->row, last->row);
-        range.lastRow = last->hasRow ? std::max(first->row, last->row) : Last;
-        range.firstColumn = std::min(first->column, last->column);
-        range.lastColumn = std::max(first->column, last->column);
-        return range;
     }
 
     std::shared_ptr<const Workbook> workbook_;
 };
 
 }  // namespace
+
+std::optional<Range> cellsOf(std::size_t sheet, std::string_view cells) {
+    constexpr std::uint32_t Last = 0xFFFFFF;
+    Range range{{}, sheet, 0, 0, Last, Last};
+    if (cells.empty()) return range;
+    const auto first = readPlace(cells);
+    while (!cells.empty() && (cells[0] == ':' || cells[0] == '.')) cells.remove_prefix(1);
+    const auto last = cells.empty() ? first : readPlace(cells);
+    if (!first || !last || !cells.empty()) return {};
+    range.firstRow = std::min(first->row, last->row);
+    range.lastRow = last->hasRow ? std::max(first->row, last->row) : Last;
+    range.firstColumn = std::min(first->column, last->column);
+    range.lastColumn = std::max(first->column, last->column);
+    return range;
+}
 
 std::unique_ptr<TableFile> tablesOf(Workbook workbook) {
     return std::make_unique<Tables>(std::move(workbook));

@@ -4,6 +4,8 @@
 // of several kinds keeps each as it is.
 #pragma once
 
+#include <optional>
+
 #include "builder/access/tablefile.h"
 
 namespace tables {
@@ -19,19 +21,19 @@ struct Range {
 
 class Sheet {
   public:
-    explicit Sheet(std::string name) : name_(std::move(name)) {}
+    explicit Sheet(std::string name, std::uint32_t mostRows = 65536, std::uint32_t mostColumns = 256)
+        : name_(std::move(name)), mostRows_(mostRows), mostColumns_(mostColumns) {}
 
     const std::string& name() const { return name_; }
     std::uint32_t rows() const { return static_cast<std::uint32_t>(rows_.size()); }
     std::uint32_t columns() const { return columns_; }
     const Value& cell(std::uint32_t row, std::uint32_t column) const;
-    // Cells outside a spreadsheet's bounds are left out.
+    // Cells outside the bounds of the format are left out.
     void set(std::uint32_t row, std::uint32_t column, Value value);
 
   private:
-    static constexpr std::uint32_t MostRows = 65536, MostColumns = 256;
-
     std::string name_;
+    std::uint32_t mostRows_, mostColumns_;
     std::vector<std::vector<Value>> rows_;
     std::uint32_t columns_ = 0;
 };
@@ -43,5 +45,8 @@ struct Workbook {
 };
 
 std::unique_ptr<TableFile> tablesOf(Workbook workbook);
+
+// "A1:C9", "$A$1:$C$9", "A:C" or "B7" of a sheet; "": all of it.
+std::optional<Range> cellsOf(std::size_t sheet, std::string_view cells);
 
 }  // namespace tables

@@ -186,13 +186,14 @@ bool writeExcel(const std::string& path, const std::vector<TestTable>& sheets, c
     }
     file << "</g:Sheets></g:Workbook>";
     file.close();
-    const std::string format = version == ExcelVersion::Excel97 ? "biff8" : "biff7";
-    const std::string command = "ssconvert -T Gnumeric_Excel:excel_" + format + " '" + source + "' '" + path + "'";
+    constexpr const char* Formats[] = {"excel_biff7", "excel_biff8", "xlsx2"};
+    const std::string format = Formats[static_cast<std::size_t>(version)];
+    const std::string command = "ssconvert -T Gnumeric_Excel:" + format + " '" + source + "' '" + path + "'";
     return std::system((command + " >/dev/null 2>&1").c_str()) == 0;
 }
 
-bool writeExcel(const std::string& path) {
-    return writeExcel(path, {salesTable()}, {{"Sales", "Sales!$A$1:$C$4"}});
+bool writeExcel(const std::string& path, ExcelVersion version) {
+    return writeExcel(path, {salesTable()}, {{"Sales", "Sales!$A$1:$C$4"}}, version);
 }
 
 }  // namespace tables

@@ -38,10 +38,10 @@ void writeLotus(const std::string& path, LotusVersion version, const TestTable& 
 struct TestName {
     std::string name, range;
 };
-enum class ExcelVersion : bool { Excel95, Excel97 };
+enum class ExcelVersion : std::uint8_t { Excel95, Excel97, Excel2010 };
 bool writeExcel(const std::string& path, const std::vector<TestTable>& sheets, const std::vector<TestName>& names,
                 ExcelVersion version = ExcelVersion::Excel97);
-bool writeExcel(const std::string& path);  // Sales, both a sheet and a range
+bool writeExcel(const std::string& path, ExcelVersion version = ExcelVersion::Excel97);  // Sales, a sheet and a range
 
 // A query is kept as rows of its parts.
 struct TestQuery {

@@ -60,6 +60,8 @@ TEST_F(TableFiles, HaveTheSameTableInEveryFormat) {
     EXPECT_THAT(read(TableFormat::Access, path("sales.mdb")), isSales);
     if (!writeExcel(path("sales.xls"))) GTEST_SKIP() << "gnumeric isn't installed (packages.txt names it)";
     EXPECT_THAT(read(TableFormat::Excel, path("sales.xls")), isSales);
+    writeExcel(path("sales.xlsx"), ExcelVersion::Excel2010);
+    EXPECT_THAT(read(TableFormat::Excel, path("sales.xlsx")), isSales);
 }
 
 // A program that follows the user's locale writes 12,5.
@@ -121,19 +123,21 @@ TEST_F(TableFiles, MayBeProtected) {
 TEST_F(TableFiles, SpreadsheetsHaveNamesSheetsAndParts) {
     using enum TestTable::Type;
     const TestTable mixed{"More data", {}, {{1.0, "x"}, {"two", "=A1*2.5"}}};
-    if (!writeExcel(path("book.xls"), {salesTable(), mixed},
-                    {{"Zone", "'More data'!$A$1:$B$2"}, {"cell", "Sales!$B$2"}}))
-        GTEST_SKIP() << "gnumeric isn't installed (packages.txt names it)";
-    EXPECT_THAT((*openTableFile(TableFormat::Excel, path("book.xls")))->names().value(),
-                ElementsAre("cell", "More data$", "Sales$", "Zone"));
-    const auto excel = [this](const std::string& table, Headings headings) {
-        return read(TableFormat::Excel, path("book.xls"), table, headings);
-    };
-    // A column with texts and numbers has texts; a formula has its result.
-    EXPECT_THAT(excel("'More data$'", Headings::None), ElementsAre("F1|F2", "1|x", "two|2.5"));
-    EXPECT_THAT(excel("[Sales$B2:C3]", Headings::None), ElementsAre("F1|F2", "Schräuble|12.5", "Bolts|-3"));
-    EXPECT_THAT(excel("cell", Headings::None), ElementsAre("F1", "Schräuble"));
-    EXPECT_THAT(excel("nothing", Headings::None), ElementsAre(HasSubstr("nothing")));
+    for (const ExcelVersion version : {ExcelVersion::Excel97, ExcelVersion::Excel2010}) {
+        if (!writeExcel(path("book"), {salesTable(), mixed},
+                        {{"Zone", "'More data'!$A$1:$B$2"}, {"cell", "Sales!$B$2"}}, version))
+            GTEST_SKIP() << "gnumeric isn't installed (packages.txt names it)";
+        EXPECT_THAT((*openTableFile(TableFormat::Excel, path("book")))->names().value(),
+                    ElementsAre("cell", "More data$", "Sales$", "Zone"));
+        const auto excel = [this](const std::string& table, Headings headings) {
+            return read(TableFormat::Excel, path("book"), table, headings);
+        };
+        // A column with texts and numbers has texts; a formula has its result.
+        EXPECT_THAT(excel("'More data$'", Headings::None), ElementsAre("F1|F2", "1|x", "two|2.5"));
+        EXPECT_THAT(excel("[Sales$B2:C3]", Headings::None), ElementsAre("F1|F2", "Schräuble|12.5", "Bolts|-3"));
+        EXPECT_THAT(excel("cell", Headings::None), ElementsAre("F1", "Schräuble"));
+        EXPECT_THAT(excel("nothing", Headings::None), ElementsAre(HasSubstr("nothing")));
+    }
 }
 
 // Texts that many records hold together, and numbers in every way that Excel writes them.
@@ -151,7 +155,7 @@ TEST_F(TableFiles, SpreadsheetsKeepEveryCell) {
             line += "|" + textOf(row.back());
         }
     }
-    for (const ExcelVersion version : {ExcelVersion::Excel95, ExcelVersion::Excel97}) {
+    for (const ExcelVersion version : {ExcelVersion::Excel95, ExcelVersion::Excel97, ExcelVersion::Excel2010}) {
         if (version == ExcelVersion::Excel97)
             for (std::size_t i = 0; i < 500; i += 7) {  // these need two bytes for each character
                 std::get<std::string>(table.rows[i][0]) += "Ω";
@@ -372,10 +376,12 @@ TEST_F(TableFiles, AreReadWholeOrNotAtAll) {
     writeLotus(path("Sales.wk3"), LotusVersion::Wk3);
     writeAccess(path("Sales.mdb"));
     writeExcel(path("Sales.xls"));
+    writeExcel(path("Sales.xlsx"), ExcelVersion::Excel2010);
     for (const auto& [format, extension] :
          {std::pair(TableFormat::Dbf, ".dbf"), std::pair(TableFormat::Paradox, ".db"),
           std::pair(TableFormat::Lotus, ".wk1"), std::pair(TableFormat::Lotus, ".wk3"),
-          std::pair(TableFormat::Access, ".mdb"), std::pair(TableFormat::Excel, ".xls")}) {
+          std::pair(TableFormat::Access, ".mdb"), std::pair(TableFormat::Excel, ".xls"),
+          std::pair(TableFormat::Excel, ".xlsx")}) {
         std::string bytes;
         if (!readFile(path("Sales") + extension, bytes)) continue;
         const std::vector<std::string> whole = read(format, path("Sales") + extension);
