@@ -43,6 +43,7 @@ constexpr std::size_t ShownPath = 40;
 struct Files {
     std::unique_ptr<Store> store;  // of the work copy
     FileLock workLock, modelLock;
+    bool undoesSaved = false;            // a back-out takes back what was saved
     std::vector<std::string> suspended;  // what is left of a search
 };
 Files files;
@@ -214,11 +215,15 @@ class SavedState {
 };
 
 // The work copy says where its model lies, so that it can be offered by name after a crash.
-Outcome nameWorkCopy(const std::string& path) {
-    if (ApplicationGetClientPath() == path) return MessageId::None;
+bool showPath(const std::string& path) {
+    if (ApplicationGetClientPath() == path) return false;
     const bool modified = session().modified;
     ApplicationSetClientPath(path);
     session().modified = modified;
+    return true;
+}
+Outcome nameWorkCopy(const std::string& path) {
+    if (!showPath(path)) return MessageId::None;
     return files.store->commit() ? MessageId::None : fail(MessageId::CannotWriteTemporaryModel);
 }
 
@@ -236,6 +241,15 @@ Outcome importModel(const std::string& path, const ModelLogin& login, const Mode
     if (error == MessageId::None) error = guarded([&] { return nameWorkCopy(path); });
     if (error == MessageId::None) session().modelFile = path;  // a text that was read stays free for others
     return cleanedUp(error);
+}
+
+// Saving is no step: a back-out leads to where it led before.
+bool commitSaved() {
+    if (!files.store) return true;
+    if (!files.store->commit()) return false;
+    recordstore::forgetLastCommit();
+    files.undoesSaved = true;
+    return true;
 }
 
 bool isForeign(const std::string& workCopy) {
@@ -358,7 +372,7 @@ Outcome SaveDocument(const std::string& path) {
     return guarded([&]() -> Outcome {
         ApplicationSetClientPath(path);
         session().modified = false;
-        if (files.store && !files.store->commit()) return before.restore(MessageId::CannotWriteTemporaryModel);
+        if (!commitSaved()) return before.restore(MessageId::CannotWriteTemporaryModel);
         FileLock replaced;
         if (const int reason = obstacle(path, replaced); reason != 0)
             return before.restore({MessageId::CannotSaveReadOnly, path, Message_errno_Text(reason)});
@@ -391,7 +405,11 @@ Outcome PromptForSavedQMDIL(const std::string& path) {
     const ModelFormat* format = modelFormat(language::CFileNameString(path).GetExt());
     if (!format || !format->write) return SaveDocument(path);
     const std::string full = MakeFullyQualifiedName(path);
-    return guarded([&] { return format->write(full); });
+    return guarded([&]() -> Outcome {
+        TRY(format->write(full));
+        showPath(full);
+        return commitSaved() ? MessageId::None : fail(MessageId::CannotWriteTemporaryModel);
+    });
 }
 
 void CleanWorkRP() {
@@ -420,6 +438,7 @@ Outcome Checkpoint() {
     const Hourglass hourglass;
     return guarded([]() -> Outcome {
         if (const auto done = files.store->commit(); !done) return storeFailure(done.error());
+        files.undoesSaved = false;
         session().backOutVisuals = false;
         return MessageId::None;
     });
@@ -437,6 +456,8 @@ Outcome DoBackout() {
     return guarded([&] {
         tellHost(host().closeDialogs);
         files.store->backOut();
+        showPath(session().modelFile);
+        if (std::exchange(files.undoesSaved, false)) session().modified = true;
         // An id is never drawn twice, whatever became of its object.
         if (session().application->highestId < highest) edit(session().application).highestId = highest;
         deleteDiagrams();

@@ -138,6 +138,21 @@ TEST_F(ModelFilesTest, AKilledProcessIsResumed) {
     EXPECT_THAT(filesLeft(), testing::ElementsAre("sales.lmi"));
 }
 
+TEST_F(ModelFilesTest, WhatWasSavedCanBeTakenBack) {
+    ASSERT_EQ(CreateQMDIL(""), MessageId::None);
+    addMeasure("kept");
+    for (const std::string& path : {model.file("sales.lmi"), model.file("other.lmi")}) {
+        ASSERT_EQ(Checkpoint(), MessageId::None);
+        addMeasure("regretted");
+        ASSERT_EQ(SaveDocument(path), MessageId::None);
+        EXPECT_FALSE(session().modified);
+        ASSERT_EQ(DoBackout(), MessageId::None);
+        EXPECT_EQ(measures(), "kept ");
+        EXPECT_TRUE(session().modified);  // the file has the other one
+        EXPECT_EQ(ApplicationGetClientPath(), path);
+    }
+}
+
 TEST_F(ModelFilesTest, AResumeThatFailsLeavesTheWorkCopy) {
     const std::string copy = model.file("qmd00001.qyi");
     std::ofstream(copy) << "no model";
