@@ -55,6 +55,8 @@ Outcome checkModel() {
 }
 
 void reportOutcome(const Build& build) {
+    for (Ref<Query> query; (query = QueryNextQuery(query));)
+        if (const Outcome leftOut = LevelLeftOut(query); leftOut != MessageId::None) Message_PutMessage(leftOut);
     const bool logged = GetBatchLogFilePtr() != nullptr;
     if (build.conversionErrors() != 0) {
         Message_PutMessage({logged ? MessageId::InputConversionErrors : MessageId::InputConversionErrorsEnableLog,

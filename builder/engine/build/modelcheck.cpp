@@ -146,6 +146,32 @@ Outcome refuseMissingField(Ref<Query> query) {
             hasNames ? names : std::to_string(fields.size())};
 }
 
+bool isFilledBy(Ref<Query> query, Ref<Level> level) {
+    const Ref<Association> column = LevelGetAssociationforDataSource(level, query, AssociationRole::Source);
+    return column && SourceFindElementByAssociation(query, column);
+}
+bool isFilled(Ref<Level> level) {
+    for (Ref<Query> query; (query = QueryNextQuery(query));)
+        if (isFilledBy(query, level)) return true;
+    return false;
+}
+
+// In a unique level values are found wherever they stand.
+Outcome levelLeftOut(Ref<Query> query, Ref<Category> drillPath) {
+    Ref<Level> leftOut;
+    for (Ref<Level> level; (level = DrillNextLevel(drillPath, level));) {
+        if (!isFilledBy(query, level)) {
+            if (isFilled(level)) leftOut = level;
+        } else if (leftOut && !LevelUnique(level)) {
+            return {MessageId::LevelLeftOut, QueryGetName(query), LevelGetEffectiveName(leftOut),
+                    LevelGetEffectiveName(level)};
+        } else {
+            leftOut = {};
+        }
+    }
+    return MessageId::None;
+}
+
 // Why the columns of a query don't fit what it reads.
 Outcome checkColumns(Ref<Query> query, const std::string& path) {
     session().error = MessageId::None;
@@ -213,8 +239,21 @@ Outcome CheckModelStructure(CheckMode mode, CheckCount& count) {
         if (!errors.take(MeasureVerify(measure, measureSettings(measure))) || !errors.take(checkColumns(measure)) ||
             !errors.take(checkFunctions(MeasureExpVal(measure), measure)))
             return errors.first();
-    if (mode == CheckMode::Report) AutoPartitionBlocker(&count);
+    if (mode == CheckMode::Report) {
+        for (Ref<Query> query; (query = QueryNextQuery(query));)
+            if (const Outcome leftOut = LevelLeftOut(query); leftOut != MessageId::None)
+                CheckReportWarning(leftOut, count);
+        AutoPartitionBlocker(&count);
+    }
     return errors.first();
+}
+
+Outcome LevelLeftOut(Ref<Query> query) {
+    if (useInBuild(query) == SourceUse::None || QueryPreSummarized(query)) return MessageId::None;
+    for (Ref<Dimension> dimension; (dimension = DimensionNextDimension(dimension));)
+        for (Ref<Category> path; (path = RootNextMapDrill(DimensionRoot(dimension), path));)
+            TRY(levelLeftOut(query, path));
+    return MessageId::None;
 }
 
 Outcome ActCheckModel() {

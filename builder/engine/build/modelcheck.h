@@ -29,6 +29,9 @@ Outcome CheckModelStructure(CheckMode mode, CheckCount& count);
 // Both, with a line for each problem.
 Outcome ActCheckModel();
 
+// Warns when rows of the query lie in categories of their own, as it has no column for a level that others fill.
+Outcome LevelLeftOut(Ref<Query> query);
+
 // Why the cubes of the model can't be partitioned on their own; None when they can. With `count` every reason is told
 // as a warning.
 Outcome AutoPartitionBlocker(CheckCount* count = nullptr);

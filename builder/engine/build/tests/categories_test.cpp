@@ -1,6 +1,7 @@
 // What source rows do to the categories of a model.
 #include <gmock/gmock.h>
 
+#include "builder/engine/build/modelcheck.h"
 #include "builder/engine/build/tests/buildmodel.h"
 #include "builder/engine/sources/datasource.h"
 
@@ -41,6 +42,17 @@ TEST_F(CategoryGeneration, FindsUniqueCategoriesAnywhere) {
     // What came first without its line moves there; what has none stays with the orphans.
     EXPECT_EQ(populated(), "Orphans of Products(New) Tents(Dome tent Tunnel) Lamps(Gas lamp)");
     EXPECT_EQ(populated(), "Orphans of Products(New) Tents(Dome tent Tunnel) Lamps(Gas lamp)");
+}
+
+TEST_F(CategoryGeneration, TellsOfSourcesThatLeaveOutTheParents) {
+    const Ref<Query> sales = build.source("Sales", {"Product"}, "Product\nDome\n");
+    const Ref<Query> list =
+        build.source("List", {"Line", "Product", "Name"}, "Line,Product,Name\nTents,Dome,Dome tent\n");
+    defineProducts();
+    EXPECT_EQ(LevelLeftOut(sales), MessageId::None);  // found wherever they stand
+    ASSERT_EQ(LevelSetUnique(products, false), MessageId::None);
+    EXPECT_THAT(LevelLeftOut(sales).text(), HasSubstr("'Sales' are missing below level 'Line'"));
+    EXPECT_EQ(LevelLeftOut(list), MessageId::None);
 }
 
 TEST_F(CategoryGeneration, GivesManualCategoriesTheirParentsOnOtherPaths) {
