@@ -41,8 +41,7 @@ QString messageOf(const std::exception_ptr& failure) {
 
 Application::Application(int& argc, char** argv, const char* name) : QApplication(argc, argv), name_(name) {
     std::setlocale(LC_NUMERIC, "C");
-    setApplicationName(qt(name));
-    setApplicationDisplayName(qt(name));
+    setApplicationName(qt(name));  // with a display name each dialog's title would end with it
     setStyle(new Style);
     QStringList places = QIcon::themeSearchPaths();
     for (const char* place : {"/usr/share/icons", ":/icons"})
@@ -65,7 +64,8 @@ bool Application::notify(QObject* receiver, QEvent* event) {
 }
 
 void Application::showHelp() {
-    for (const QWidget* widget = focusWidget(); widget; widget = widget->parentWidget())
+    for (const QWidget* widget = focusWidget() ? focusWidget() : activeWindow(); widget;
+         widget = widget->parentWidget())
         if (const QVariant page = widget->property(HelpPage); page.isValid()) {
             guarded([&] { showHelp_(page.toInt()); });
             return;

@@ -1,5 +1,8 @@
 #include "desktop/lists/datagrid.h"
 
+#include <algorithm>
+#include <numeric>
+
 #include <QApplication>
 #include <QClipboard>
 #include <QHeaderView>
@@ -7,6 +10,7 @@
 #include <QKeyEvent>
 #include <QLabel>
 #include <QPainter>
+#include <QScopedValueRollback>
 #include <QScrollBar>
 #include <QToolTip>
 
@@ -21,6 +25,7 @@ namespace {
 constexpr int Sample = 100;       // rows that are measured
 constexpr int WidestColumn = 40;  // in line heights
 constexpr int RowHeaderWidth = 20;
+constexpr int Whole = DataGrid::Longest | DataGrid::Texts | DataGrid::Heading;
 constexpr int MarkWidth = 3;
 
 // In one line, as it is shown and copied: tabs and line breaks would fill further cells of a spreadsheet.
@@ -108,7 +113,8 @@ DataGrid::DataGrid(QWidget* parent)
     showCutHeadings(*headings_);
     verticalHeader()->viewport()->installEventFilter(this);
     connect(headings_, &QHeaderView::sectionHandleDoubleClicked, this,
-            [this](int column) { setColumnWidth(column, fittingWidth(column)); });
+            [this](int column) { setColumnWidth(column, fittingWidth(column, Whole)); });
+    connect(headings_, &QHeaderView::sectionResized, this, [this] { sized_ = sized_ || !laying_; });
     message_->setMargin(space::Edge);
     message_->setFrameShape(QFrame::Box);
     message_->setAutoFillBackground(true);
@@ -124,6 +130,7 @@ void DataGrid::setRows(const GridRows* rows, bool keepPosition) {
     rows_ = rows;
     markColumnPlace(-1);
     showMessage({});
+    narrow_.clear(), whole_.clear();
     model_->reset();
     layColumns();
     if (std::exchange(selection_, {}).kind != GridSelection::None) choose({});
@@ -148,26 +155,37 @@ void DataGrid::setRowHeaders(bool shown) {
 }
 
 void DataGrid::layColumns() {
+    narrow_.clear(), whole_.clear();
     for (int column = 0; column < model_->columnCount(); ++column) {
-        const int width = widthRule_ & Texts ? rows_->width(column) : -1;
-        setColumnWidth(column, width >= 0 ? width : fittingWidth(column));
+        const int own = widthRule_ & Texts ? rows_->width(column) : -1;
+        narrow_.push_back(own >= 0 ? own : fittingWidth(column, widthRule_));
+        whole_.push_back(own >= 0 || widthRule_ & Longest ? narrow_.back() : fittingWidth(column, Whole));
     }
+    sized_ = false;
+    spreadColumns();
 }
 
-int DataGrid::fittingWidth(int column) const {
+void DataGrid::spreadColumns() {
+    const bool hasRoom = std::accumulate(whole_.begin(), whole_.end(), 0) <= viewport()->width();
+    const QScopedValueRollback laying(laying_, true);
+    for (std::size_t column = 0; column < whole_.size(); ++column)
+        setColumnWidth(static_cast<int>(column), (hasRoom ? whole_ : narrow_)[column]);
+}
+
+int DataGrid::fittingWidth(int column, int rule) const {
     const int margins = 2 * space::Near + 3;  // a text can be a little wider than it measures
     const auto widthOf = [&](const std::string& text) { return fontMetrics().horizontalAdvance(qt(text)) + margins; };
     const int rows = std::min(Sample, rows_->rowCount());
     std::int64_t longest = 0, sum = 0;
-    for (int row = 0; row < rows && widthRule_ & Texts; ++row) {
+    for (int row = 0; row < rows && rule & Texts; ++row) {
         const int width = widthOf(textOf(*rows_, row, column));
         longest = std::max<std::int64_t>(longest, width);
         sum += width;
     }
-    std::int64_t width = widthRule_ & Longest ? longest : rows ? sum / rows : 0;
-    if (widthRule_ & Heading) {
+    std::int64_t width = rule & Longest ? longest : rows ? (sum / rows - margins) * 3 / 2 + margins : 0;
+    if (rule & Heading) {
         const int heading = widthOf(headingOf(*rows_, column));
-        width = widthRule_ & Longest || !width ? std::max<std::int64_t>(width, heading) : (width + heading) / 2;
+        width = rule & Longest || !width ? std::max<std::int64_t>(width, heading) : (width + heading) / 2;
     }
     const int line = fontMetrics().height();
     return static_cast<int>(std::clamp<std::int64_t>(width, 2 * line, WidestColumn * line));
@@ -368,6 +386,7 @@ void DataGrid::placeMessage() {
 void DataGrid::resizeEvent(QResizeEvent* event) {
     QTableView::resizeEvent(event);
     placeMessage();
+    if (!sized_ && !laying_) spreadColumns();
 }
 
 int DataGrid::columnPlaceAt(int dragged, const QPoint& where) const {

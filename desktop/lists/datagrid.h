@@ -9,6 +9,7 @@
 #pragma once
 
 #include <string>
+#include <vector>
 
 #include <QTableView>
 
@@ -22,8 +23,9 @@ namespace desktop {
 class DataGrid : public QTableView {
     Q_OBJECT
   public:
-    // What a column without a width of its own is as wide as: of the first 100 rows.
-    enum WidthRule { Longest = 1, Texts = 16, Heading = 32 };  // without Longest the mean of texts and heading
+    // What a column without a width of its own is as wide as: of the first 100 rows. Without Longest it is half as wide
+    // again as their mean, or as wide as the longest where that leaves room for all columns.
+    enum WidthRule { Longest = 1, Texts = 16, Heading = 32 };
 
     explicit DataGrid(QWidget* parent = nullptr);
 
@@ -68,7 +70,8 @@ class DataGrid : public QTableView {
     class Model;
     class Headings;
     void layColumns();
-    int fittingWidth(int column) const;
+    void spreadColumns();
+    int fittingWidth(int column, int rule) const;
     void choose(const GridSelection& selection);
     bool pressHeading(int column);
     void placeMessage();
@@ -79,6 +82,8 @@ class DataGrid : public QTableView {
     QLabel* message_;
     GridSelection selection_;
     int widthRule_ = Longest | Texts | Heading;
+    std::vector<int> narrow_, whole_;      // widths of all columns: by the rule, and without anything cut
+    bool laying_ = false, sized_ = false;  // sized by the user
     bool selecting_ = false;
 };
 

@@ -328,6 +328,24 @@ TEST(Grids, CopyWhatTheyShow) {
     EXPECT_EQ(table.text(30, 0), "Invalid DateTime");  // the 31st of April
 }
 
+TEST(Grids, CutTextsOnlyWhereRoomIsShort) {
+    RecordTable table("Sales");
+    table.addColumn({.id = 1, .name = "Salesperson"});
+    table.set(table.addRow(), 1, std::string("Jo"));
+    DataGrid grid;
+    grid.setWidthRule(DataGrid::Texts);
+    grid.setRows(&table);
+    test::open(grid, 60, 300);
+    const int cut = grid.columnWidth(0);
+    grid.resize(500, 300);
+    EXPECT_GE(grid.columnWidth(0), grid.fontMetrics().horizontalAdvance("Salesperson"));
+    grid.resize(60, 300);
+    EXPECT_EQ(grid.columnWidth(0), cut);
+    grid.setColumnWidth(0, 77);  // the user's own stays
+    grid.resize(500, 300);
+    EXPECT_EQ(grid.columnWidth(0), 77);
+}
+
 TEST(Grids, ShowCutHeadingsWholeAsTips) {
     RecordTable table("Sales");
     table.addColumn({.id = 1, .name = "Day"});
