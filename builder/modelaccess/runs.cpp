@@ -104,19 +104,6 @@ Outcome updateAll(const engine::MetadataParts& parts) {
     return MessageId::None;
 }
 
-// What a file's extension tells of its kind; all others are texts with names above their columns.
-SourceType typeOf(const std::string& path) {
-    constexpr std::pair<std::string_view, SourceType> Types[] = {
-        {".rqd", SourceType::DataSource},    {".dbf", SourceType::DBase},         {".mdb", SourceType::Access},
-        {".db", SourceType::Paradox},        {".xls", SourceType::ExcelDatabase}, {".wk1", SourceType::LotusDatabase},
-        {".wk3", SourceType::LotusDatabase}, {".wk4", SourceType::LotusDatabase}, {".psd", SourceType::PortableFile},
-    };
-    const std::string extension = platform::splitPath(path).extension;
-    for (const auto& [known, type] : Types)
-        if (platform::equalIgnoringCase(extension, known)) return type;
-    return SourceType::DelimitedWithNames;
-}
-
 }  // namespace
 
 // ---- From rows to cubes
@@ -154,7 +141,7 @@ void designModel(const LwModel& model) {
 LwCube demonstrate(const LwModel& model, const std::string& path, CharacterType characters) {
     mayChange(model);
     const std::string name = platform::splitPath(path).name;
-    Edit<LwDataSource> source = model.newSource(typeOf(path));
+    Edit<LwDataSource> source = model.newSource(sourceTypeOf(path));
     source->name = model.freeSourceName(name);
     source->path = path;
     source->characterType = characters;

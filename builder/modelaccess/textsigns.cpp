@@ -7,6 +7,8 @@
 
 #include "builder/engine/expr/calc/values.h"
 #include "builder/engine/sources/read/reader.h"
+#include "platform/paths/paths.h"
+#include "platform/text/text.h"
 
 namespace modelaccess {
 namespace {
@@ -87,6 +89,19 @@ bool isNumber(std::string_view text, const TextSigns& signs) {
 }
 
 }  // namespace
+
+SourceType sourceTypeOf(const std::string& path) {
+    constexpr std::pair<std::string_view, SourceType> Types[] = {
+        {".rqd", SourceType::DataSource},     {".dbf", SourceType::DBase},         {".mdb", SourceType::Access},
+        {".db", SourceType::Paradox},         {".xls", SourceType::ExcelDatabase}, {".wk1", SourceType::LotusDatabase},
+        {".wk3", SourceType::LotusDatabase},  {".wk4", SourceType::LotusDatabase}, {".psd", SourceType::PortableFile},
+        {".xlsx", SourceType::ExcelDatabase},
+    };
+    const std::string extension = platform::splitPath(path).extension;
+    for (const auto& [known, type] : Types)
+        if (platform::equalIgnoringCase(extension, known)) return type;
+    return SourceType::DelimitedWithNames;
+}
 
 bool isPlainText(const std::string& path) {
     return beginningOf(path).find('\0') == std::string::npos;

@@ -1,10 +1,16 @@
-// Which signs part the fields and the digits of a text file. Preferences tell the usual ones; a file that came from
-// elsewhere can have others, and would be read as one long field, or its numbers as none.
+// What a file tells of how it is to be read: of which kind it is, and which signs part the fields and digits of a text.
+// Preferences tell the usual ones; a file that came from elsewhere can have others, and would be read as one long
+// field, or its numbers as none.
 #pragma once
 
 #include <string>
 
+#include "builder/modelaccess/settings.h"
+
 namespace modelaccess {
+
+// By its extension; all unknown ones are texts with names above their columns.
+SourceType sourceTypeOf(const std::string& path);
 
 struct TextSigns {
     char separator = ',', thousands = ',', decimal = '.';

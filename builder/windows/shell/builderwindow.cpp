@@ -8,6 +8,7 @@
 #include "builder/windows/dialogs/recovery/recovery.h"
 #include "builder/windows/shell/modelview.h"
 #include "builder/windows/shell/objectsheet.h"
+#include "desktop/application.h"
 #include "desktop/dialogs/ask.h"
 #include "desktop/frames/childwindow.h"
 #include "desktop/frames/framearea.h"
@@ -31,6 +32,8 @@ ModelView* viewIn(desktop::ChildWindow* window) {
 
 BuilderWindow::BuilderWindow(Document& document, WindowHost& host, const Registry& registry)
     : MainWindow("Loomwright"), document_(document), host_(host), registry_(registry), recent_(recentModelCount()) {
+    setWindowIcon(QIcon(QStringLiteral(":/icons/loomwright.svg")));
+    desktop::setHelp(*this, 0);
     addHandlers();
     addCommands();
     setStatus("For Help, press F1.");
@@ -144,6 +147,7 @@ ModelView* BuilderWindow::showAnother(int view) {
     const ViewKind* kind = registry_.view(view);
     if (!kind || !document_.isOpen()) return nullptr;
     ModelView* made = kind->make(document_);
+    desktop::setHelp(*made, view);
     if (QWidget* content = made->focusProxy(); content && content->objectName().isEmpty())
         content->setObjectName(desktop::qt(kind->title));
     area().open(made, view, kind->title, kind->icon);

@@ -1,5 +1,7 @@
 #include "builder/windows/shell/modelview.h"
 
+#include <algorithm>
+
 #include <QCloseEvent>
 #include <QSplitter>
 #include <QTreeView>
@@ -57,7 +59,24 @@ class ModelView::Selected : public desktop::CommandTarget {
     std::vector<desktop::Handler> handlers_;
 };
 
-ModelView::ModelView(Document& document) : document_(document), selected_(std::make_unique<Selected>(*this)) {}
+// What the window inserts. A key like "Ins" counts only where the view answers its command.
+class ModelView::Inserting : public desktop::CommandTarget {
+  public:
+    explicit Inserting(ModelView& view) : view_(view) {}
+
+    std::span<const desktop::Handler> handlers() override {
+        const std::span<const desktop::Handler> all = view_.builder().handlers();
+        return {std::ranges::find(all, InsertItem, &desktop::Handler::id), 1};
+    }
+
+  private:
+    ModelView& view_;
+};
+
+ModelView::ModelView(Document& document)
+    : document_(document),
+      selected_(std::make_unique<Selected>(*this)),
+      inserting_(std::make_unique<Inserting>(*this)) {}
 ModelView::~ModelView() = default;
 
 BuilderWindow& ModelView::builder() const {
@@ -66,6 +85,9 @@ BuilderWindow& ModelView::builder() const {
 
 desktop::CommandTarget* ModelView::selected() {
     return selected_.get();
+}
+desktop::CommandTarget* ModelView::next() {
+    return inserting_.get();
 }
 
 void ModelView::fill(QWidget& widget, Viewer viewer) {

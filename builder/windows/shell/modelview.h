@@ -49,6 +49,7 @@ class ModelView : public QWidget, public desktop::CommandTarget {
     virtual bool mayClose();
 
     CommandTarget* selected() final;
+    CommandTarget* next() override;
 
   protected:
     void closeEvent(QCloseEvent* event) override;
@@ -64,8 +65,10 @@ class ModelView : public QWidget, public desktop::CommandTarget {
 
   private:
     class Selected;
+    class Inserting;
     Document& document_;
     std::unique_ptr<Selected> selected_;
+    std::unique_ptr<Inserting> inserting_;
     QWidget* content_ = nullptr;
     ViewerPane* viewer_ = nullptr;
 };

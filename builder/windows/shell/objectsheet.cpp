@@ -42,7 +42,7 @@ std::string inBrackets(std::uint32_t id) {
 std::string sheetTitle(const ObjectKind& kind, const LwObject& object, const std::string& name) {
     const auto flags = static_cast<unsigned>(language::GetMainPreferences()[MessageId::KeyDlgTitle].number());
     std::string title;
-    if (flags & ShowKind) title += kind.name(object) + " - ";
+    if (flags & ShowKind) title += kind.name(object) + (object || !name.empty() ? " - " : "");
     if (object) {
         if (flags & ShowId) title += inBrackets(object.id());
         for (const TitleText text : {TitleText::Code, TitleText::ShortName, TitleText::Source})

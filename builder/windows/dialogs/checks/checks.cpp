@@ -11,6 +11,8 @@
 #include "builder/windows/kinds.h"
 #include "builder/windows/sheets/shared/texts.h"
 #include "builder/windows/shell/builderwindow.h"
+#include "builder/windows/shell/modelview.h"
+#include "desktop/dialogs/ask.h"
 #include "desktop/dialogs/dateedit.h"
 #include "desktop/dialogs/dialog.h"
 #include "desktop/text.h"
@@ -119,6 +121,22 @@ void runTrial(BuilderWindow& window) {
         generateCategories(window.document().model(), {.rows = dialog.rows});
 }
 
+// A model without Dimvaults would be read, and nobody would see anything of it. False: the user wants no run at all.
+bool offersCube(BuilderWindow& window) {
+    const LwModel model = window.document().model();
+    if (!model.cubes().empty()) return true;
+    enum { Insert, CategoriesOnly, Cancel };
+    const int answer = desktop::ask({.text = "This model has no Dimvault yet.",
+                                     .help = "Insert one for its dimensions and measures, or make only the categories.",
+                                     .buttons = {"&Insert Dimvault...", "&Categories Only", "Cancel"},
+                                     .mark = desktop::Mark::Question},
+                                    &window);
+    if (answer != Insert) return answer == CategoriesOnly;
+    window.commands().setView(window.showView(CubesView));
+    window.commands().run(InsertItem);
+    return !model.cubes().empty();
+}
+
 // Nothing when the check itself fails.
 std::vector<CheckLine> found(const LwModel& model) {
     try {
@@ -131,6 +149,7 @@ std::vector<CheckLine> found(const LwModel& model) {
 }  // namespace
 
 void createCubes(BuilderWindow& window, const BuildOptions& options) {
+    if (!offersCube(window)) return;
     const LwModel model = window.document().model();
     try {
         buildCubes(model, options);

@@ -1,6 +1,7 @@
 #include "builder/windows/dialogs/modelwizard/newsource.h"
 
 #include <algorithm>
+#include <filesystem>
 
 #include "builder/document/objectlists.h"
 #include "builder/language/preferences.h"
@@ -60,6 +61,14 @@ void NewSource::setKind(std::size_t place) {
     settings.type = its().type;
     if (!isOwnName) settings.name = textOf(its().newName);
     if (its().authentication) userClasses = true;
+}
+
+void NewSource::followFile() {
+    const SourceType told = sourceTypeOf(settings.path);
+    if (ownKind || !std::filesystem::is_regular_file(settings.path)) return;
+    if (told == SourceType::DelimitedWithNames && its().type != SourceType::DataSource) return;
+    const auto found = std::ranges::find(kinds, told, &SourceKind::type);
+    if (found != kinds.end()) setKind(static_cast<std::size_t>(found - kinds.begin()));
 }
 
 void NewSource::proposeSeparator() {

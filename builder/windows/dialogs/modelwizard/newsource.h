@@ -25,6 +25,7 @@ struct NewSource {
     bool onlySource;  // for the open model: it keeps its name and its security
     std::vector<const SourceKind*> kinds;
     std::size_t kind = 0;
+    bool ownKind = false;  // the user has chosen it
 
     bool introduction = true;  // shown the next time
     std::string modelName;
@@ -42,6 +43,8 @@ struct NewSource {
     bool isPackage() const { return its().type == SourceType::Package; }
     // The name follows the kind until the user types one.
     void setKind(std::size_t place);
+    // A file of another kind than the one that was only proposed.
+    void followFile();
     // A file that plainly has another sign between its fields than the preferences say gets that.
     void proposeSeparator();
 };

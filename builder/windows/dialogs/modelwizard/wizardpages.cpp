@@ -91,7 +91,10 @@ void SourceKindPage::layOut() {
     std::vector<desktop::Option> kinds;
     for (const SourceKind* kind : source().kinds)
         kinds.push_back({textOf(kind->name), static_cast<std::int64_t>(kinds.size())});
-    bind(form.list("Source &type:", kinds), kind_).changed([this] { source().setKind(kind_); });
+    bind(form.list("Source &type:", kinds), kind_).changed([this] {
+        source().setKind(kind_);
+        source().ownKind = true;
+    });
     bind.onShow([this] { kind_ = source().kind; });
     follow();
 }
@@ -106,6 +109,7 @@ void SourceFilePage::layOut() {
     rows_->addReading(form);
     rows_->addSeparator(form, "Field &delimiter:");
     rows_->onFile([this] {
+        source().followFile();
         source().proposeSeparator();
         models().showButtons(which);
     });

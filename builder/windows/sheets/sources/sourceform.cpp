@@ -99,6 +99,8 @@ void SourceForm::browse() {
     const SourceKind* kind = kind_();
     if (!kind) return;
     std::vector<desktop::FileType> types = desktop::FileTypes::parse(textOf(kind->fileFilter)).types();
+    for (desktop::FileType& type : types)
+        if (std::ranges::find(type.extensions, "xls") != type.extensions.end()) type.extensions.push_back("xlsx");
     types.push_back({"All files", {}});
     const auto chosen = desktop::FileTypes(types).open(page_.window(), textOf(kind->name), folderOf(source_.path));
     if (!chosen) return;

@@ -19,8 +19,12 @@ int widthRule(int preference) {
     return rule | (longest ? DataGrid::Longest : 0);
 }
 
-// As the source writes it.
+// As the source writes it: 31.12.2025 is none, whatever its points mean in numbers.
 bool isNumberText(std::string text, const SourceSettings& source) {
+    const auto decimals = std::min(text.find(source.decimalPoint), text.size());
+    for (std::size_t at = text.find(source.thousandsSeparator); at < decimals;
+         at = text.find(source.thousandsSeparator, at + 1))
+        if ((decimals - at) % 4 != 0) return false;
     std::erase(text, source.thousandsSeparator);
     std::ranges::replace(text, source.decimalPoint, '.');
     double value = 0;

@@ -37,6 +37,24 @@ TEST(Checks, TellWhatIsWrong) {
     test::choose(CheckModel);
 }
 
+TEST(Checks, OfferADimvaultWhereThereIsNone) {
+    Builder builder;
+    ASSERT_TRUE(builder.openShop());
+    for (const LwCube& cube : builder.model().cubes()) cube.remove();
+    const LwDimension products = builder.model().dimensions().find("Products");
+    const std::size_t before = products.categoryCount();
+    test::answer("Cancel");
+    test::choose(CreateCubes);
+    EXPECT_EQ(products.categoryCount(), before);
+    test::answer("Insert Dimvault...");
+    test::onDialog([](QWidget&) {
+        test::enter("Dimvault name", "Made");
+        test::press("OK");
+    });
+    test::choose(CreateCubes);
+    EXPECT_TRUE(std::filesystem::exists(builder.file("Made.mdc")));
+}
+
 TEST(Checks, RunATrialOnTheFirstRowsOnly) {
     Builder builder;
     ASSERT_TRUE(builder.openShop());

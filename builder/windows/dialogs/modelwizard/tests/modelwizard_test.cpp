@@ -115,6 +115,22 @@ TEST(ModelWizard, OffersTheKindThatWasMadeLast) {
     }
 }
 
+TEST(ModelWizard, FollowsTheFileUntilAKindIsChosen) {
+    const platform::SettingsFolder folder;
+    NewSource source;
+    const auto follow = [&](const char* name) {
+        source.settings.path = folder.file(name);
+        std::ofstream(source.settings.path) << "x";
+        source.followFile();
+        return source.its().type;
+    };
+    EXPECT_EQ(follow("sales.rqd"), SourceType::DataSource);
+    EXPECT_EQ(follow("sales.csv"), SourceType::DelimitedWithNames);
+    EXPECT_EQ(follow("plan.xlsx"), SourceType::ExcelDatabase);
+    source.ownKind = true;
+    EXPECT_EQ(follow("sales.csv"), SourceType::ExcelDatabase);
+}
+
 TEST(ModelWizard, LeadsFromNewToAModelWithTheKeyboardAlone) {
     Builder builder;
     test::onDialog([&](QWidget& wizard) {

@@ -168,7 +168,7 @@ TEST(ObjectTrees, MakeAModelByDrags) {
         test::enter("Dimvault name", "Shop");
         test::press("OK");
     });
-    test::choose(InsertItem);
+    test::key("Ins");
     Edit<LwCube> cube(builder.model().cubes()[0]);
     cube->file = builder.file("made.mdc");
     cube.update();
