@@ -31,6 +31,14 @@ MemberId Axis::member(const Home& home) const {
     MemberId member = tree.member(home.node);
     if (member != 0) return member;
     member = state_.members.add();
+    // A category below several parents is one member of an Explorer group, as its files know it.
+    const QmdsId category = tree.category(home.node);
+    if (group(home).owner != 0 && tree.depth() > 1 && state_.cube.category(category).record().parents > 1) {
+        const bool isTotal = isSummary(home);
+        for (MemberTree::Node node = tree.findCategory(category); node != MemberTree::NoNode;
+             node = tree.findCategory(category, node + 1))
+            if (isSummary(Home{home.block, home.group, node}) == isTotal) tree.setMember(node, member);
+    }
     tree.setMember(home.node, member);
     state_.members.node(member) = home.node;
     return member;
@@ -124,14 +132,20 @@ std::uint32_t Axis::key(Position position, List list) const {
     std::uint32_t key = 0;
     for (int group = static_cast<int>(places_[block].groups.size()) - 1; group >= 0; --group) {
         const MemberTree& tree = *content_.blocks[block][group].tree;
-        const MemberId member = this->member(Home{block, group, tree.leaf(leafAt(actual, block, group))});
-        if (key == 0) {
-            key = member;
-            continue;
-        }
-        std::uint32_t& joined = keys_[std::uint64_t{key} << 32 | member];
-        if (joined == 0) joined = state_.members.add();
-        key = joined;
+        const auto add = [&](MemberTree::Node node) {
+            const MemberId member = this->member(Home{block, group, node});
+            if (key == 0) {
+                key = member;
+                return;
+            }
+            std::uint32_t& joined = keys_[std::uint64_t{key} << 32 | member];
+            if (joined == 0) joined = state_.members.add();
+            key = joined;
+        };
+        // With its heading: a category with several parents may stand below each of them.
+        const MemberTree::Node leaf = tree.leaf(leafAt(actual, block, group));
+        if (const MemberTree::Node above = tree.parent(leaf); above != MemberTree::NoNode) add(above);
+        add(leaf);
     }
     return key;
 }

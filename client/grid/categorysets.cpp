@@ -154,14 +154,17 @@ Outcome CategorySets::insert(Place place, int query, Insert how) {
     const bool isSearch =
         std::holds_alternative<queries::FindQuery>(state_.queries->find(static_cast<queries::Key>(query))->definition);
     if (members->empty() && isSearch) return Outcome::Refused;
+    // Over copies of another member they are plain categories, since a set has nothing but its own below it.
+    const bool isPlain = how == Insert::OutsideHere;
+    if (members->empty() && isPlain) return Outcome::Refused;
     if (members->empty()) members->push_back({});  // it keeps its place
     Member own;
-    own.set = set.number;
+    own.set = isPlain ? 0 : set.number;
     MemberId last = 0;
     for (MemberTree::Entry& entry : *members)
         last = entry.member = last == 0 ? state_.members.add(own) : state_.members.addLike(last);
     const Outcome outcome = Editor(state_).insertMembers(place, *members, how);
-    if (outcome == Outcome::Done) state_.sets.push_back(std::move(set));
+    if (outcome == Outcome::Done && !isPlain) state_.sets.push_back(std::move(set));
     return outcome;
 }
 
@@ -190,6 +193,11 @@ Outcome CategorySets::replaceMembers(CategorySet& set, Outline members) {
         if (const QmdsId category = state_.pool.id(each.category); category != 0) known.emplace(category, each.member);
     Member own = set.common;
     own.set = set.number;
+    // One that still finds nothing keeps what its place has of its own, as steps back tell it.
+    Member bare;
+    bare.set = set.number;
+    const bool hasOwn = !(state_.members[group.tree->member(standing.first)] == bare);
+    if (members.empty() && group.tree->category(standing.first) == 0 && hasOwn) return remakeCalculations(set);
     if (members.empty()) members.push_back({});
     MemberId last = 0;
     for (MemberTree::Entry& entry : members) {
@@ -283,14 +291,16 @@ std::vector<int> CategorySets::numbersOf(int query) const {
 }
 
 Outcome CategorySets::breakUp(const CategorySet& set) {
+    if (membersOf(set).empty()) return remove(set);  // nothing would be left of it but an empty line
     const int number = set.number;
     return mayChange({&number, 1}) ? Outcome::Done : Outcome::Refused;
 }
 
 Outcome CategorySets::breakUp(int query) {
     const std::vector<int> numbers = numbersOf(query);
-    if (numbers.empty()) return Outcome::NoTarget;
-    return mayChange(numbers) ? Outcome::Done : Outcome::Refused;
+    for (const int number : numbers)
+        if (const Outcome outcome = breakUp(*byNumber(number)); outcome != Outcome::Done) return outcome;
+    return numbers.empty() ? Outcome::NoTarget : Outcome::Done;
 }
 
 Outcome CategorySets::remove(const CategorySet& set) {

@@ -15,7 +15,7 @@ namespace grid {
 namespace {
 
 // Operands lie on one axis, in Explorer reports in one group and at one level. "Other" and forecasts are none. A base
-// that isn't there would make a report that can't be opened again.
+// that isn't there, or the place of an empty set, would make a report that can't be opened again.
 bool canCalculate(const GridState& state, const CalculationRequest& request) {
     if (const auto* base = std::get_if<PoolNumber>(&request.second); base != nullptr && *base == 0) return false;
     std::vector<MemberRef> operands = request.members;
@@ -26,7 +26,8 @@ bool canCalculate(const GridState& state, const CalculationRequest& request) {
     const auto fits = [&](const MemberRef& each) {
         const MemberKind kind = axis.kind(each.member);
         const Axis::Home home = axis.home(each.member);
-        if (each.axis != axis.id() || !home || kind == MemberKind::Other || kind == MemberKind::Forecast) return false;
+        const bool isNothing = kind == MemberKind::Other || kind == MemberKind::Forecast;
+        if (each.axis != axis.id() || !home || isNothing || axis.expression(each.member) == 0) return false;
         return state.mode == Mode::Reporter ||
                (home.group == first.group &&
                 axis.group(home).tree->depthOf(home.node) == axis.group(first).tree->depthOf(first.node));
@@ -82,7 +83,15 @@ Outcome Editor::putBehind(Place place, const std::vector<Member>& members, std::
     } else {
         Outline outline = group.tree->outline(), entries;
         for (const MemberId member : made) entries.push_back({0, member, 1});
-        insertEntries(outline, subtreeEnd(outline, home.node), outline[home.node].depth, entries);
+        // Files know nothing that stands between the members of a set.
+        const auto setOf = [&](MemberTree::Node node) { return state_.members[group.tree->member(node)].set; };
+        const int set = setOf(home.node);
+        MemberTree::Node top = home.node;
+        while (set != 0 && group.tree->parent(top) != MemberTree::NoNode && setOf(group.tree->parent(top)) == set)
+            top = group.tree->parent(top);
+        MemberTree::Node end = group.tree->end(top);
+        while (set != 0 && end < group.tree->size() && setOf(end) == set) end = group.tree->end(end);
+        insertEntries(outline, end, outline[top].depth, entries);
         setOutline(group, std::move(outline));
     }
     const Outcome outcome = put(place.axis, std::move(content));
@@ -102,7 +111,7 @@ Outcome Editor::rank(Place decider, RankInfo info, MemberId* added) {
     info.fixed.reset();
     const std::vector<MemberId> ranks = ranksOn(axis);
     const bool isKnown = std::ranges::find(ranks, member) != ranks.end();
-    if (!isKnown && !axis.canRank(member)) return Outcome::Refused;
+    if (!isKnown && (!axis.canRank(member) || axis.expression(member) == 0)) return Outcome::Refused;
 
     state_.about(Effects(Effect::Ranks) | membersOf(decider.axis));
     // Only the last one governs.

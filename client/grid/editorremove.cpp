@@ -78,6 +78,14 @@ bool Editor::leaveSets(AxisId axis, const std::unordered_set<MemberId>& going) {
     for (CategorySet& set : state_.sets)
         std::erase_if(set.calculations, [&](const auto& each) { return going.contains(each.member); });
     std::erase_if(state_.sets, [&](const CategorySet& set) { return left.contains(set.number); });
+    // Other calculations that stood among its members stay, as the user's own.
+    std::vector<MemberId> staying;
+    state_.axis(axis).forEachMember([&](const Axis::Home& home) {
+        const int set = state_.axis(axis).own(home).set;
+        if (set != 0 && left.contains(set)) staying.push_back(state_.axis(axis).member(home));
+    });
+    if (!staying.empty()) state_.about(membersOf(axis));
+    state_.members.edit(staying, [](Member& own) { own.set = 0; });
     return true;
 }
 

@@ -91,7 +91,9 @@ Outcome Editor::insertAtEnds(AxisId axis, const Outline& members, Insert how, bo
 
 Outcome Editor::insertBeside(const Axis& axis, Place place, const Outline& members, Insert how) {
     const Axis::Home home = axis.home(place.position, place.level);
-    if (!mayChangeSet(axis, home, how)) return Outcome::Refused;
+    const bool isJoined = axis.joined(place.position, place.level);  // then the new ones stand below it
+    const bool isBeside = !isJoined && (how == Insert::Before || how == Insert::After);
+    if (!mayChangeSet(axis, home, isBeside ? how : Insert::InsideHere)) return Outcome::Refused;
     AxisContent content = axis.content();
     Group& group = content.blocks[home.block][home.group];
     Outline outline = group.tree->outline();
@@ -121,7 +123,7 @@ Outcome Editor::insertBeside(const Axis& axis, Place place, const Outline& membe
             next += below.size();
         }
         side = LevelSide::Outermost;
-    } else if (axis.joined(place.position, place.level)) {
+    } else if (isJoined) {
         insertEntries(outline, here + 1, depth + 1, {itself});
         insertEntries(outline, how == Insert::Before ? here + 1 : here + 2, depth + 1, members);
     } else {

@@ -122,7 +122,10 @@ class Writer {
                 continue;
             }
             const QmdsId category = tree.category(node);
-            writeReference(element, category == 0 ? own.expression : state_.pool.number(category), 0);
+            if (category == 0 && own.expression == 0)  // it holds the place of a set that found nothing
+                element.append_attribute("QueryKey") = queryOf(own.set);
+            else
+                writeReference(element, category == 0 ? own.expression : state_.pool.number(category), 0);
             writeMember(element, own, state_.pool);
             writeMembers(element, tree, node + 1, tree.end(node));
             node = tree.end(node);
@@ -136,6 +139,11 @@ class Writer {
         pugi::xml_node element = parent.append_child("Category");
         element.append_attribute("QueryKey") = set->query;
         element.append_attribute("Set") = static_cast<int>(set - state_.sets.begin()) + 1;
+    }
+
+    int queryOf(int set) const {
+        const auto found = std::ranges::find(state_.sets, set, &CategorySet::number);
+        return found == state_.sets.end() ? 0 : found->query;
     }
 
     static bool isPlainLeaf(const MemberTree& tree, Node node) { return tree.isLeaf(node) && tree.category(node) != 0; }

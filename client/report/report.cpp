@@ -68,7 +68,7 @@ void Report::begin(const std::string& source, Open&& open) {
         const Reading reading(*this);
         open();
         formats::readShared(formats(), grid());
-        looks().forget();
+        looks().prepare();
         history_.start(undoText());
     } catch (const cube::CubeError& failure) {
         throw ReportError::notOpened(failure);

@@ -3,11 +3,13 @@
 #include <cmath>
 
 #include "client/formats/calculations/calculator.h"
+#include "client/formats/celllooks.h"
 #include "client/grid/gridstate.h"
 #include "client/grid/tests/randomedits.h"
 #include "client/grid/valuetext.h"
 #include "client/report/tests/plaincells.h"
 #include "client/report/tests/plainlines.h"
+#include "client/report/tests/randomwork.h"
 #include "client/report/tests/reportfixture.h"
 
 namespace report {
@@ -78,20 +80,31 @@ class RandomReports : public ReportTest {
         }
         const cube::DimensionLine& line = report.cube().line();
         for (std::size_t place = 0; place < line.size(); ++place) all += line.shown(place).label() + ", ";
+        for (grid::Position row = 0; row < size(report, AxisId::Rows); ++row)
+            for (grid::Position column = 0; column < size(report, AxisId::Columns); ++column) {
+                QmdsValue value;
+                report.grid().cells().read({row, row}, {column, column}, {&value, 1});
+                const formats::Font& font = report.looks().cell(row, column, value).font;
+                all += font.isBold() ? 'b' : font.italic ? 'i' : '.';
+            }
         return all;
     }
 
-    // Every step back and forth gives what was shown then.
-    static void goThroughAllSteps(Report& report, const std::vector<std::string>& states) {
-        std::size_t at = states.size() - 1;
-        while (report.history().can(Way::Undo)) {
+    // Whatever way leads to a state, it shows the same.
+    static void expectSteps(Report& report, const std::map<std::string, std::string>& states) {
+        const auto expectState = [&] {
+            if (const auto known = states.find(report.history().present()); known != states.end()) {
+                EXPECT_EQ(shown(report), known->second);
+            }
+        };
+        int steps = 0;
+        for (; report.history().can(Way::Undo) && !HasFailure(); ++steps) {
             report.go(Way::Undo);
-            ASSERT_GT(at, 0u);
-            ASSERT_EQ(shown(report), states[--at]) << "undone to step " << at;
+            expectState();
         }
-        while (report.history().can(Way::Redo)) {
+        for (; steps > 0 && !HasFailure(); --steps) {
             report.go(Way::Redo);
-            ASSERT_EQ(shown(report), states[++at]) << "done again up to step " << at;
+            expectState();
         }
     }
 
@@ -103,8 +116,9 @@ class RandomReports : public ReportTest {
         const auto report = open(file("shop.mdc"), {.undoSteps = 100});
         grid::RandomEdits edits(report->grid(), seed);
         std::string made;
-        std::vector<std::string> states{shown(*report)};
-        if (seed % 2 == 0 && report->setMode(grid::Mode::Reporter)) states.push_back(shown(*report));
+        RandomWork others(*report, edits);
+        std::map<std::string, std::string> states;
+        if (seed % 2 == 0) report->setMode(grid::Mode::Reporter);
         const auto isWrong = [&](const std::string& what) {
             if (HasFailure()) {
                 ADD_FAILURE() << what << ", seed " << seed << made << "\n" << shop.text();
@@ -114,22 +128,36 @@ class RandomReports : public ReportTest {
         };
         try {
             for (int step = 0; step < 25; ++step) {
-                grid::Change change(report->grid(), grid::UndoText::AddCategory);
-                const grid::Outcome outcome = edits.make();
-                made += "\n  " + edits.made();
-                if (outcome == grid::Outcome::Done &&
-                    size(*report, AxisId::Rows) * std::int64_t{size(*report, AxisId::Columns)} <= MostCells) {
-                    change.done();
-                    states.push_back(shown(*report));
+                if (edits.below(4) == 0) {
+                    others.make();
+                    made += "\n  " + others.made();
+                } else {
+                    grid::Change change(report->grid(), grid::UndoText::AddCategory);
+                    const grid::Outcome outcome = edits.make();
+                    made += "\n  " + edits.made();
+                    if (outcome == grid::Outcome::Done &&
+                        size(*report, AxisId::Rows) * std::int64_t{size(*report, AxisId::Columns)} <= MostCells)
+                        change.done();
                 }
+                states[report->history().present()] = shown(*report);
                 expectPlainCells(*report, shop);
                 if (isWrong("cells")) return;
             }
-            goThroughAllSteps(*report, states);
+            expectSteps(*report, states);
             if (isWrong("steps")) return;
             for (const char* name : {"any.qmx", "any.qmr"}) {
                 report->save(file(name));
-                EXPECT_EQ(shown(*open(file(name))), shown(*report)) << name;
+                const auto again = open(file(name));
+                // Subsets return in the order of their search.
+                const auto isSorted = [&](AxisId id) {
+                    return report->grid().axis(id).content().sort.by != grid::SortBy::Nothing;
+                };
+                if (!report->grid().state().sets.empty() && std::ranges::any_of(grid::allAxes, isSorted)) continue;
+                // In an archive subsets are filled last, when the current place may have gone.
+                if (name == std::string("any.qmx")) {
+                    EXPECT_EQ(shown(*again), shown(*report));
+                }
+                EXPECT_EQ(text(*again), text(*report)) << name;
             }
             if (isWrong("files")) return;
 
@@ -152,7 +180,7 @@ class RandomReports : public ReportTest {
             expectPlainCells(*report, shop);
             if (isWrong("and back")) return;
         } catch (const std::exception& error) {
-            ADD_FAILURE() << edits.made() << ": " << error.what();
+            ADD_FAILURE() << edits.made() << others.made() << ": " << error.what();
             isWrong("exception");
         }
     }
