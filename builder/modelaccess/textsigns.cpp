@@ -6,6 +6,8 @@
 #include <vector>
 
 #include "builder/engine/expr/calc/values.h"
+#include "builder/engine/session/paths.h"
+#include "builder/engine/sources/desktopreader.h"
 #include "builder/engine/sources/read/reader.h"
 #include "platform/paths/paths.h"
 #include "platform/text/text.h"
@@ -89,6 +91,10 @@ bool isNumber(std::string_view text, const TextSigns& signs) {
 }
 
 }  // namespace
+
+std::vector<std::string> sheetsOf(const std::string& path, SourceType type) {
+    return engine::sheetNames(engine::SetFullSourcePathName(path), type);
+}
 
 SourceType sourceTypeOf(const std::string& path) {
     constexpr std::pair<std::string_view, SourceType> Types[] = {

@@ -4,6 +4,7 @@
 #pragma once
 
 #include <string>
+#include <vector>
 
 #include "builder/modelaccess/settings.h"
 
@@ -11,6 +12,8 @@ namespace modelaccess {
 
 // By its extension; all unknown ones are texts with names above their columns.
 SourceType sourceTypeOf(const std::string& path);
+// The sheets of a spreadsheet; it may have no other tables.
+std::vector<std::string> sheetsOf(const std::string& path, SourceType type);
 
 struct TextSigns {
     char separator = ',', thousands = ',', decimal = '.';

@@ -165,11 +165,14 @@ void Tree::paintEvent(QPaintEvent* event) {
     drawLanding();
 }
 
-// Of several columns the one that F2 would edit.
+// Where several columns can be edited, the one that F2 would edit.
 void Tree::markCell() {
     const QModelIndex cell = currentIndex();
-    if (!hasFocus() || header()->count() < 2 || !cell.isValid()) return;
-    if (!model_->source().canEdit(model_->row(cell), cell.column())) return;
+    if (!hasFocus() || !cell.isValid()) return;
+    const auto canEdit = [&](int column) { return model_->source().canEdit(model_->row(cell), column); };
+    int editable = 0;
+    for (int column = 0; column < header()->count(); ++column) editable += canEdit(column);
+    if (editable < 2 || !canEdit(cell.column())) return;
     QPainter painter(viewport());
     desktop::drawFrame(painter, visualRect(cell), palette().color(QPalette::Highlight), 2);
 }

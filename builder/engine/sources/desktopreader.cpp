@@ -62,15 +62,19 @@ bool isSheetName(const std::string& name) {
     return name.find_first_of("$:#") != name.npos;
 }
 
-// The names in an open file; those of whole sheets are left out.
-Outcome listRanges(LwAdoDriver* driver, SourceType kind, const std::string& path, std::vector<std::string>& names) {
+// Of a spreadsheet the names of whole sheets, or all others.
+void listNames(LwAdoDriver* driver, SourceType kind, bool sheets, std::vector<std::string>& names) {
     const std::int32_t count = GetTableCountFromDatabase(driver);
-    if (count < 0) return AdoErrorToMessage(driver, DesktopError::CannotOpen, kind, path);
     for (std::int32_t i = 0; i < count; ++i) {
         char name[tables::NameSize];
         GetTableInfoFromDatabase(driver, name, i);
-        if (*name && !(isSpreadsheet(kind) && isSheetName(name))) names.emplace_back(name);
+        if (*name && (isSpreadsheet(kind) && isSheetName(name)) == sheets) names.emplace_back(name);
     }
+}
+
+Outcome listRanges(LwAdoDriver* driver, SourceType kind, const std::string& path, std::vector<std::string>& names) {
+    if (GetTableCountFromDatabase(driver) < 0) return AdoErrorToMessage(driver, DesktopError::CannotOpen, kind, path);
+    listNames(driver, kind, false, names);
     const bool hasNone = isSpreadsheet(kind) && names.empty();
     return hasNone ? AdoErrorToMessage(driver, DesktopError::NoRanges, kind, path) : MessageId::None;
 }
@@ -192,6 +196,15 @@ Outcome dataRanges(const std::string& path, SourceType kind, std::vector<std::st
     const Outcome error = listRanges(driver.get(), kind, path, names);
     CloseDatabaseForMetaData(driver.get());
     return error;
+}
+
+std::vector<std::string> sheetNames(const std::string& path, SourceType kind) {
+    std::vector<std::string> names;
+    const DesktopDriver driver = isSpreadsheet(kind) ? makeDriver(kind) : nullptr;
+    if (!driver || OpenDatabaseForMetaData(driver.get(), path.c_str()) != 0) return names;
+    listNames(driver.get(), kind, true, names);
+    CloseDatabaseForMetaData(driver.get());
+    return names;
 }
 
 }  // namespace engine

@@ -50,5 +50,7 @@ class DesktopReader : public SourceReader {
 
 // The tables or named ranges of a file that a source can read; kinds without any have none.
 Outcome dataRanges(const std::string& path, SourceType kind, std::vector<std::string>& names);
+// The sheets of a spreadsheet, which aren't among them. None when the file can't be read.
+std::vector<std::string> sheetNames(const std::string& path, SourceType kind);
 
 }  // namespace engine

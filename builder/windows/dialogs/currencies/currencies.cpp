@@ -43,7 +43,7 @@ class CurrencyTableDialog : public desktop::Dialog {
           base_(model, CurrencyTableKind::Base, decimal),
           euro_(model, CurrencyTableKind::Euro, decimal) {
         desktop::Form form(body());
-        if (possible_ != MessageId::None) form.note(messageOf(possible_).text);
+        if (possible_ != MessageId::None) form.note(textOf(messageOf(possible_)));
         external_ = !base_.columns.empty() || !euro_.columns.empty();
         bind(form.check("Use an e&xternal currency data source"), external_)
             .usable([this] { return possible_ == MessageId::None; })

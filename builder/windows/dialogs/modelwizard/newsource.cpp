@@ -136,7 +136,9 @@ WizardStep after(WizardPage page, const NewSource& source) {
 std::string standardName(const NewSource& source) {
     if (source.isPackage()) return source.settings.packageModel;
     std::string name = fileNameOf(source.settings.path);
-    if (source.its().option == SourceOption::DataRange) name += "_" + source.settings.dataRange;
+    if (source.its().option != SourceOption::DataRange) return name;
+    name += "_" + source.settings.dataRange;
+    if (name.ends_with('$')) name.pop_back();  // marks a whole sheet
     return name;
 }
 

@@ -59,15 +59,17 @@ constexpr PreferencePageRows pages[] = {{"General", 163, general}, {"AutoDesign"
 struct Directory {
     const char* caption;
     MessageId key;
-    bool several = false;  // parted by ";"
+    std::string language::PrefStruct::*used;  // also where the preference says nothing
+    bool several = false;                     // parted by ";"
 };
+using Used = language::PrefStruct;
 constexpr Directory directories[] = {
-    {"Model tempo&rary files:", MessageId::KeyModelWorkDirectory},
-    {"Data &source:", MessageId::KeyDataSourceDirectory},
-    {"&Log files:", MessageId::KeyLogFileDirectory},
-    {"&Models:", MessageId::KeyModelSaveDirectory},
-    {"Data &temporary files (dir1;dir2):", MessageId::KeyDataWorkDirectory, true},
-    {"&Dimvaults:", MessageId::KeyCubeSaveDirectory},
+    {"Model tempo&rary files:", MessageId::KeyModelWorkDirectory, &Used::modelWorkDirectory},
+    {"Data &source:", MessageId::KeyDataSourceDirectory, &Used::dataSourceDirectory},
+    {"&Log files:", MessageId::KeyLogFileDirectory, &Used::logFileDirectory},
+    {"&Models:", MessageId::KeyModelSaveDirectory, &Used::modelSaveDirectory},
+    {"Data &temporary files (dir1;dir2):", MessageId::KeyDataWorkDirectory, &Used::dataWorkDirectories, true},
+    {"&Dimvaults:", MessageId::KeyCubeSaveDirectory, &Used::dataOutputDirectory},
 };
 
 std::vector<std::string> listed(const Directory& directory, const std::string& text) {
@@ -130,6 +132,7 @@ void DirectoryPage::build() {
     Form form(*this);
     for (const Directory& directory : directories) {
         QLineEdit* field = form.edit(directory.caption);
+        field->setPlaceholderText(desktop::qt(language::GetPrefStructPtr()->*directory.used));
         QPushButton* browse = form.button("Browse...");
         const std::string name = desktop::nameOf(directory.caption);
         browse->setObjectName(desktop::qt("Browse " + name));

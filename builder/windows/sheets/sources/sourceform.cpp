@@ -10,6 +10,9 @@
 #include <QPushButton>
 
 #include "builder/language/preferences.h"
+#include "builder/modelaccess/error.h"
+#include "builder/modelaccess/source.h"
+#include "builder/modelaccess/textsigns.h"
 #include "builder/windows/sheets/shared/choice.h"
 #include "builder/windows/sheets/shared/texts.h"
 #include "desktop/dialogs/busy.h"
@@ -24,6 +27,18 @@ namespace {
 
 constexpr char LastFolder[] = "Last folder";
 constexpr char TypedTab[] = "\\t";
+
+// Few people name the ranges of their spreadsheets; without any, whole sheets are the tables.
+std::vector<std::string> tablesOf(const SourceSettings& source) {
+    try {
+        return dataRanges(source.path, source.type);
+    } catch (const LwError& error) {
+        if (error.number != MessageId::SpreadsheetWithoutRanges) throw;
+        std::vector<std::string> sheets = sheetsOf(source.path, source.type);
+        if (sheets.empty()) throw;
+        return sheets;
+    }
+}
 
 std::string typed(const std::string& separator) {
     return separator == "\t" ? TypedTab : separator;
@@ -120,7 +135,7 @@ void SourceForm::readRanges() {
     readType_ = source_.type;
     ranges_->clear();
     const desktop::Busy busy;
-    std::vector<std::string> names = dataRanges(source_.path, source_.type);
+    std::vector<std::string> names = tablesOf(source_);
     if (std::ranges::find(names, source_.dataRange) == names.end()) {
         // What the source has stays until the user names another file.
         if (isStored)

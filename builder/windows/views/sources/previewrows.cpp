@@ -19,8 +19,9 @@ int widthRule(int preference) {
     return rule | (longest ? DataGrid::Longest : 0);
 }
 
-// As the source writes it: 31.12.2025 is none, whatever its points mean in numbers.
+// As the source writes it. 31.12.2025 is none, whatever its points mean in numbers, and neither is an article 001234.
 bool isNumberText(std::string text, const SourceSettings& source) {
+    if (text.size() > 1 && text[0] == '0' && text[1] >= '0' && text[1] <= '9') return false;
     const auto decimals = std::min(text.find(source.decimalPoint), text.size());
     for (std::size_t at = text.find(source.thousandsSeparator); at < decimals;
          at = text.find(source.thousandsSeparator, at + 1))

@@ -10,6 +10,7 @@
 #include "builder/modelaccess/testhost/testmodel.h"
 #include "builder/modelaccess/tests/directory.h"
 #include "builder/modelaccess/tests/shop.h"
+#include "builder/modelaccess/textsigns.h"
 #include "builder/windows/tests/builderfixture.h"
 #include "desktop/text.h"
 #include "platform/sql/tests/databases.h"
@@ -359,6 +360,12 @@ TEST(ModelWizard, MakesSourcesOfEachKindWithTheSameTotals) {
     EXPECT_NEAR(builder.of(SourceType::DBase, builder.file("sales.dbf")), sum, 0.005);
     if (tables::writeExcel(builder.file("sales.xls"), {table}, {{"all", "sales!$A$1:$C$301"}})) {
         EXPECT_NEAR(builder.of(SourceType::ExcelDatabase, builder.file("sales.xls"), "all"), sum, 0.005);
+    }
+    // Without names the sheets are the tables.
+    if (const std::string plan = builder.file("plan.xlsx");
+        tables::writeExcel(plan, {table}, {}, tables::ExcelVersion::Excel2010)) {
+        EXPECT_EQ(sheetsOf(plan, SourceType::ExcelDatabase), std::vector<std::string>{"sales$"});
+        EXPECT_NEAR(builder.of(SourceType::ExcelDatabase, plan, "sales$"), sum, 0.005);
     }
     std::ofstream(builder.file("sales.rqd")) << "MIRVANE QUERY\nSTRUCTURE,1,3\nDATABASE,1\nShop=x;y;ODBC;"
                                              << platform::sql::sqliteFile(builder.file("sales.sqlite"), sql + "commit")
