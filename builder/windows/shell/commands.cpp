@@ -48,7 +48,7 @@ constexpr Command Table[] = {
     {MeasuresView, "&Measures", "Shows the measures.", "", "measure"},
     {SourcesView, "Data &Sources", "Shows the data sources with their columns.", "", "data-source"},
     {UserClassesView, "&User Classes", "Shows who may open the Dimvaults.", "", "system-users"},
-    {SignOnsView, "S&ignons", "Shows the signons of databases.", "", "dialog-password"},
+    {SignOnsView, "S&ignons", "Shows the signons of databases.", "", "object-locked"},
     {ExplorerView, "Metadata &Explorer", "Shows what a metadata package offers.", "", "folder-open"},
     {DefaultViews, "De&fault View", "Opens the views that a model has at first."},
     {SourceViewer, "Data Source Vie&wer", "Shows the rows of the selected data source.\nData source viewer", "Ctrl+W",

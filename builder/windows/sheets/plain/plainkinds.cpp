@@ -94,7 +94,7 @@ const PlainKind kinds[] = {
     {ObjectType::CalculatedColumn, "Column", "calculated"},
     {ObjectType::Attribute, "Attribute", "source-column"},
     {ObjectType::Filter, "Filter", "view-filter"},
-    {ObjectType::SignOn, "Signon", "dialog-password", fresh<LwSignOn, &LwModel::newSignOn>},
+    {ObjectType::SignOn, "Signon", "object-locked", fresh<LwSignOn, &LwModel::newSignOn>},
     {ObjectType::Cube, "Dimvault", "cube", fresh<LwCube, &LwModel::newCube>},
     {ObjectType::UserClass, "User Class", "system-users"},
     {ObjectType::CurrencyTable, "Currency Table", "format-measure"},

@@ -10,7 +10,7 @@ namespace windows {
 class SignOnKind : public EditedKind<LwSignOn> {
   public:
     std::string name(const LwObject&) const override;
-    const char* icon(const LwObject&) const override { return "dialog-password"; }
+    const char* icon(const LwObject&) const override { return "object-locked"; }
     std::string nameLabel(const LwObject&) const override;
     std::vector<PageMaker> pages(const LwObject& signOn) const override;
     bool canInsert(const LwObject&) const override { return true; }

@@ -66,7 +66,7 @@ void addTrees(Registry& registry) {
          [](const Document& document) { return bool(document.model().rootUserClass()); }},
         {SignOnsView,
          "Signons",
-         "dialog-password",
+         "object-locked",
          {{0.625f, 0.25f, 0.25f, 0.5f}, {0.375f, 0.25f, 0.25f, 0.5f}},
          viewOf(signOnList),
          [](const Document& document) { return !document.model().signOns().empty(); }},
