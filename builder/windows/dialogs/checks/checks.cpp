@@ -158,7 +158,7 @@ void createCubes(BuilderWindow& window, const BuildOptions& options) {
         std::vector<CheckLine> lines = found(model);
         if (std::ranges::none_of(lines, &CheckLine::isError)) throw;
         // What ended the build stands above what may have led to it.
-        if (std::ranges::find(lines, error.text, &CheckLine::text) == lines.end())
+        if (std::ranges::none_of(lines, [&](const CheckLine& line) { return line.text.ends_with(error.text); }))
             lines.insert(lines.begin(), {.text = error.text, .isError = true});
         showCheck(window, lines);
     }

@@ -35,6 +35,12 @@ TEST(Checks, TellWhatIsWrong) {
         test::press("OK");
     });
     test::choose(CheckModel);
+    test::onDialog([](QWidget&) {
+        EXPECT_EQ(messages().find("Error"), messages().rfind("Error")) << messages();  // told once
+        EXPECT_TRUE(messages().starts_with("Error")) << messages();
+        test::press("OK");
+    });
+    test::choose(CreateCubes);
 }
 
 TEST(Checks, OfferADimvaultWhereThereIsNone) {
