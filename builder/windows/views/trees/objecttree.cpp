@@ -133,6 +133,9 @@ ObjectTree::ObjectTree(Document& document, const TreeShape& shape)
     tree_ = std::make_unique<Widget>(*this);
     fill(*tree_, shape.viewer ? Viewer::With : Viewer::Without);
     using desktop::guard;
+    // Names below can be longer; Qt tells of them before it knows where they lie.
+    const auto widen = [this] { tree_->resizeColumnToContents(0); };
+    if (shape.state) connect(tree_.get(), &QTreeView::expanded, this, widen, Qt::QueuedConnection);
     connect(tree_.get(), &desktop::Tree::rowsSelected, this, guard([this] {
                 selectionChanged();
                 if (chosen_) chosen_();
