@@ -73,7 +73,7 @@ Result<> Insertion::number(const std::uint32_t* categories) {
 
 // Columns of counted categories hold ids of the counted level, which the measure names as its weight; 0 where nothing
 // of that level lies above the row. When the cube has no such ids, or not any more, readers find the categories by
-// their rows: those that have a number.
+// their rows: those that have a number. So when a row has several.
 Result<> Insertion::countCategories() {
     if (!(cube_.main.content & Content::CategoryCountIds)) return {};
     for (std::size_t column = 0; column < row_.size(); ++column) {
@@ -84,8 +84,9 @@ Result<> Insertion::countCategories() {
         row_[column] = {0, qmds::State::Number};
         for (std::size_t i = 0; i < categories_.size(); ++i) {
             if (categories_[i].dimension() != level->dimension) continue;
-            auto counted = TRY(categories_[i].onLevel(numbers_[i], level->id));
-            row_[column].number = counted;
+            const std::uint32_t counted = TRY(categories_[i].onLevel(numbers_[i], level->id));
+            if (counted == RowCategories::Several) cube_.main.content &= ~std::uint32_t{Content::CategoryCountIds};
+            row_[column].number = counted == RowCategories::Several ? 1 : counted;
         }
     }
     return {};

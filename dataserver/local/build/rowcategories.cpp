@@ -75,11 +75,13 @@ Result<PartitionHead> RowCategories::head(std::uint32_t number, bool itself) {
 Result<std::uint32_t> RowCategories::onLevel(std::uint32_t number, std::uint32_t level) {
     auto& [version, category] = onLevel_[std::uint64_t{level} << 32 | number];
     if (version == version_) return category;
-    auto found =
-        nearest(ids_[number], true, [level](const CategoryRecord& category) { return category.level == level; });
-    if (!found) return failed(found);
+    std::uint32_t found = 0;
+    TRY(nearest(ids_[number], true, [&](const CategoryRecord& one) {
+        if (one.level == level) found = found == 0 ? one.id : Several;
+        return found == Several;
+    }));
     version = version_;
-    return category = found->id;
+    return category = found;
 }
 
 }  // namespace local

@@ -73,6 +73,7 @@ class RowCategories {
     // The nearest head above the category, or, with `itself`, at or above it. Rows that were filed there before the
     // tree changed need the same heads as later ones: else PartitionsOverlap.
     Result<PartitionHead> head(std::uint32_t number, bool itself = false);
+    static constexpr std::uint32_t Several = UINT32_MAX;
     // The category of the level at or above this one; 0: none.
     Result<std::uint32_t> onLevel(std::uint32_t number, std::uint32_t level);
 

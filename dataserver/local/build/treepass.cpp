@@ -148,12 +148,14 @@ void TreePass::findPeriods(Node& node) const {
     record.firstPeriodOrClass = 0;
     for (const std::uint32_t place : node.children) {
         const CategoryRecord& child = nodes_[place].record;
-        if (!isPlain(child) || isRemnant(child.id)) continue;
+        if (!isPlain(child) || isRemnant(child.id) || child.lastPeriod == 0) continue;
         if (record.firstPeriod() == 0) record.firstPeriodOrClass = child.firstPeriod();
         record.lastPeriod = child.lastPeriod;
         if (record.currentPeriod == 0) record.currentPeriod = child.currentPeriod;
     }
-    if (record.firstPeriod() == 0) record.firstPeriodOrClass = record.lastPeriod = record.id;
+    // A special category without members is no period.
+    const bool isPeriod = node.regular || !node.children.empty();
+    if (record.firstPeriod() == 0 && isPeriod) record.firstPeriodOrClass = record.lastPeriod = record.id;
     if (record.currentPeriod == 0 && (record.flags & qmds::FlagCurrentPeriod)) record.currentPeriod = record.id;
 }
 

@@ -64,6 +64,7 @@ Result<Periods::Found> Periods::find(std::uint32_t measure, const std::vector<Co
         if (!children) return failed(children);
         // Rows of a removed period belong to none, and those above it may be left without any below.
         const bool isLeaf = !isRemnant(id) && std::ranges::all_of(*children, isRemnant);
+        if (children->empty() && isSpecial(period->category)) continue;  // it has lost its members
         if (isLeaf || *below == Below::Missing || (*below == Below::Same && use == Use::Amounts)) {
             period->ownRows = isLeaf && !children->empty();
             TRY(add(found.leaves, *period));

@@ -52,6 +52,16 @@ bool isPartitionHead(const CubeConnection& cube, std::uint32_t category) {
     return std::ranges::any_of(cube.partitions, heads);
 }
 
+// Whether a child of the category has another place like this one: a special category is none in place of a regular.
+Result<bool> hangsElsewhere(CubeConnection& cube, const CategoryRecord& category, const CategoryRecord& child) {
+    const DimensionEntry* dimension = cube.dimensions.find(category.dimension);
+    const std::uint32_t root = dimension ? dimension->root : 0;
+    const bool isRegular = root != 0 && TRY(cube.links.isBelow(root, category.id));
+    for (const std::uint32_t parent : TRY(cube.links.parents(child, Link::Main)))
+        if (parent != category.id && (!isRegular || TRY(cube.links.isBelow(root, parent)))) return true;
+    return false;
+}
+
 // Children that hang nowhere else move up: their rows stay where they count, and hidden where they are.
 Result<> partFromChildren(CubeConnection& cube, std::uint32_t id) {
     const auto category = TRY(cube.categories.get(id));
@@ -59,8 +69,10 @@ Result<> partFromChildren(CubeConnection& cube, std::uint32_t id) {
     const auto parents = TRY(cube.links.parents(category, Link::Main));
     for (const std::uint32_t child : children) {
         const auto record = TRY(cube.categories.get(child));
+        const bool movesUp = !TRY(hangsElsewhere(cube, category, record));
+        const auto itsParents = TRY(cube.links.parents(record, Link::Main));
         for (const std::uint32_t parent : parents) {
-            if (record.parents > 1) break;
+            if (!movesUp || std::ranges::find(itsParents, parent) != itsParents.end()) continue;
             TRY(beforeChildrenChange(cube, parent, child));
             TRY(cube.links.add(parent, child, Link::Main, id));
         }

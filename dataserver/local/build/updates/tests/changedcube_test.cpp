@@ -198,6 +198,51 @@ TEST(ChangedCube, LeavesTheRowsOfARemovedCategoryToAllItsParents) {
     for (const auto& [id, sales] : expected) EXPECT_EQ(qmds::unpack(cellOf(*part, {id, Sales})).toDouble(), sales);
 }
 
+// Relative times hold no periods any more when the current one moves on.
+TEST(ChangedCube, CountsNoSpecialCategoryWithoutMembersAsAPeriod) {
+    constexpr QmdsId Time = 30, AllTime = 300, ToDate = 350, Now = 351, Before = 352;
+    const NewPath path;
+    CubeBuild build(*path);
+    build.dimension(CubeBuild::Measures, CubeBuild::AllMeasures, qmds::FlagMeasure);
+    build.dimension(Time, AllTime, qmds::FlagTimeDimension);
+    for (const QmdsId month : {301, 302}) build.category(month, Time, AllTime);
+    build.category(ToDate, Time, 0);
+    for (const QmdsId group : {Before, Now}) build.category(group, Time, ToDate);
+    build.done(qmdsmvInsertDrill(build.driver(), build.connection(), AllTime, ToDate, 1));
+    build.done(qmdsmvInsertDrill(build.driver(), build.connection(), Now, 302, 0));
+    const auto sum = static_cast<std::uint16_t>(qmds::RollupKind::Sum);
+    const std::pair<QmdsId, qmds::RollupKind> stocks[] = {{Sales, qmds::RollupKind::Average},
+                                                          {Costs, qmds::RollupKind::FirstPeriod}};
+    for (const auto& [id, along] : stocks) {
+        const QmdsMeasure stock{id, 0, 0, 0, sum, static_cast<std::uint16_t>(along), 0};
+        build.done(qmdsmvInsertMeasure(build.driver(), build.connection(), &stock));
+    }
+    for (const QmdsId month : {301, 302}) build.row({month}, {QmdsValue::int32(8), QmdsValue::int32(8)});
+    build.commit();
+    build.close();
+    ReadCube cube(*path);
+    for (const QmdsId stock : {Sales, Costs}) EXPECT_EQ(qmds::unpack(cellOf(*cube, {ToDate, stock})).toDouble(), 8);
+}
+
+TEST(ChangedCube, CountsAllCategoriesThatARowBelongsTo) {
+    const NewPath path;
+    CubeBuild build(*path);
+    build.dimension(CubeBuild::Measures, CubeBuild::AllMeasures, qmds::FlagMeasure);
+    build.dimension(Products, AllProducts);
+    constexpr QmdsId Lines = 50;
+    const QmdsLevel level{Lines, Products, 0};
+    build.done(qmdsmvInsertLevel(build.driver(), build.connection(), &level));
+    for (const QmdsId line : {110, 120}) build.category(line, Products, AllProducts, 0, Lines);
+    build.category(111, Products, 110);
+    build.done(qmdsmvInsertDrill(build.driver(), build.connection(), 120, 111, 0));
+    build.measure(Sales, qmds::RollupKind::CategoryCount, 0, Lines);
+    build.row({111}, {QmdsValue::int32(5)});
+    build.commit();
+    build.close();
+    ReadCube cube(*path);
+    EXPECT_EQ(qmds::unpack(cellOf(*cube, {AllProducts, Sales})).toDouble(), 2);
+}
+
 TEST(ChangedCube, MayLiveInMemory) {
     NewPath path;
     ChangedCube cube(2, CubeBuild::Dynamic(), *path);

@@ -2,192 +2,17 @@
 // new sessions. Their cells are held against a plain list of rows under a plain tree, by every way of asking.
 #include <gtest/gtest.h>
 
-#include <cstring>
-#include <map>
 #include <numeric>
 #include <optional>
 #include <random>
-#include <set>
 
+#include "dataserver/local/build/updates/tests/structuremodel.h"
 #include "dataserver/local/check/tests/soundcube.h"
 #include "dataserver/local/engine/manycells.h"
 #include "dataserver/local/subcube/tests/subcubes.h"
 
 namespace local::testing {
 namespace {
-
-using qmds::RollupKind;
-using qmds::State;
-
-constexpr QmdsId Dimensions = 3, Places = 2, Time = 3, Level = 50, Class = 61;
-QmdsId rootOf(QmdsId dimension) {
-    return dimension * 10000;
-}
-
-enum Measure : QmdsId { Sum = 101, Count, Lowest, Mean, Counted, Stock, Last, First, LowestOfTime, Price, Measures };
-
-struct Value {
-    State state = State::Missing;
-    double number = 0;
-};
-Value valueOf(double number) {
-    return {State::Number, number};
-}
-
-// What the cube should know.
-class Model {
-  public:
-    struct Category {
-        QmdsId dimension;
-        std::vector<QmdsId> children, parents;
-        bool counted = false, filtered = false;
-        bool removed = false;  // its rows stay with those above
-    };
-    struct Row {
-        std::array<QmdsId, Dimensions> at;
-        int value, copies;
-    };
-    std::map<QmdsId, Category> categories;
-    std::vector<Row> rows;
-
-    void add(QmdsId dimension, QmdsId id, bool counted) { categories[id] = {dimension, {}, {}, counted}; }
-    void link(QmdsId parent, QmdsId child, QmdsId next = 0) {
-        auto& children = categories[parent].children;
-        children.insert(std::ranges::find(children, next), child);
-        categories[child].parents.push_back(parent);
-    }
-    void part(QmdsId parent, QmdsId child) {
-        std::erase(categories[parent].children, child);
-        std::erase(categories[child].parents, parent);
-    }
-    // Children that hang nowhere else move up; its own rows stay with all its parents.
-    void remove(QmdsId id) {
-        const Category before = categories[id];
-        for (const QmdsId child : before.children) {
-            if (categories[child].parents.size() == 1)
-                for (const QmdsId parent : before.parents) link(parent, child, id);
-            categories[child].filtered |= before.filtered;
-            part(id, child);
-        }
-        categories[id].removed = true;
-        categories[id].counted = false;
-        if (before.parents.size() != 1 || before.filtered) return;
-        for (Row& row : rows) std::ranges::replace(row.at, id, before.parents.front());
-        part(before.parents.front(), id);
-        categories.erase(id);
-    }
-
-    bool isBelow(QmdsId upper, QmdsId lower) const {
-        const auto& above = categories.at(lower).parents;
-        return upper == lower || std::ranges::any_of(above, [&](QmdsId one) { return isBelow(upper, one); });
-    }
-    bool hasCountedOnPath(QmdsId id, bool down) const {
-        const Category& category = categories.at(id);
-        const auto& next = down ? category.children : category.parents;
-        return category.counted || std::ranges::any_of(next, [&](QmdsId one) { return hasCountedOnPath(one, down); });
-    }
-    std::vector<QmdsId> shown(QmdsId dimension) const {
-        std::vector<QmdsId> ids;
-        for (const auto& [id, category] : categories)
-            if (category.dimension == dimension && !category.removed) ids.push_back(id);
-        return ids;
-    }
-
-    // To be called when something has changed.
-    void settle() {
-        above_.clear();
-        for (const auto& [id, category] : categories) {
-            auto& above = above_[id];
-            std::vector<QmdsId> open{id};
-            while (!open.empty()) {
-                const QmdsId one = open.back();
-                open.pop_back();
-                if (!above.insert(one).second) continue;
-                const auto& parents = categories.at(one).parents;
-                open.insert(open.end(), parents.begin(), parents.end());
-            }
-        }
-    }
-
-    using Cell = std::array<QmdsId, Dimensions>;
-    bool isFiltered(const Cell& cell) const {
-        return std::ranges::any_of(cell, [this](QmdsId id) {
-            return std::ranges::any_of(above_.at(id), [this](QmdsId one) { return categories.at(one).filtered; });
-        });
-    }
-    Value value(QmdsId measure, Cell cell, bool hides) const {
-        if (hides && isFiltered(cell)) return {State::Denied};
-        const bool isLeaf = categories.at(cell[Time - 1]).children.empty();
-        if (measure == Price) {
-            const Value sum = value(Sum, cell, hides), count = value(Count, cell, hides);
-            return sum.state == State::Number ? valueOf(sum.number / count.number) : sum;
-        }
-        if (measure == Last || measure == First) {
-            while (const QmdsId next = endOf(cell[Time - 1], measure == Last)) cell[Time - 1] = next;
-            return value(Sum, cell, hides);
-        }
-        if ((measure == Stock || measure == LowestOfTime) && !isLeaf) return alongTime(measure, cell, hides);
-        return ofRows(measure, cell, hides, false);
-    }
-
-  private:
-    // The first or last period right below; 0: none.
-    QmdsId endOf(QmdsId period, bool last) const {
-        auto children = categories.at(period).children;
-        std::erase_if(children, [this](QmdsId id) { return categories.at(id).removed; });
-        return children.empty() ? 0 : last ? children.back() : children.front();
-    }
-    // The lowest ones at or below a period, in order.
-    std::vector<QmdsId> periodsOf(QmdsId period) const {
-        std::vector<QmdsId> found;
-        for (const QmdsId child : categories.at(period).children) {
-            if (categories.at(child).removed) continue;
-            for (const QmdsId one : periodsOf(child))
-                if (std::ranges::find(found, one) == found.end()) found.push_back(one);
-        }
-        return found.empty() ? std::vector{period} : found;
-    }
-
-    // Rows that belong to no single period are a part of the whole, but none of the periods.
-    Value alongTime(QmdsId measure, Cell cell, bool hides) const {
-        const auto periods = periodsOf(cell[Time - 1]);
-        std::vector<double> values, others;
-        for (const auto& [id, category] : categories) {
-            if (category.dimension != Time || !above_.at(id).contains(cell[Time - 1])) continue;
-            Cell one = cell;
-            one[Time - 1] = id;
-            const Value value = ofRows(Sum, one, hides, true);
-            if (value.state != State::Number) continue;
-            (std::ranges::find(periods, id) == periods.end() ? others : values).push_back(value.number);
-        }
-        if (measure == LowestOfTime && values.empty()) values.swap(others);
-        if (measure == LowestOfTime) return values.empty() ? Value() : valueOf(std::ranges::min(values));
-        values.insert(values.end(), others.begin(), others.end());
-        if (values.empty()) return {};
-        return valueOf(std::accumulate(values.begin(), values.end(), 0.0) / static_cast<double>(periods.size()));
-    }
-
-    Value ofRows(QmdsId measure, const Cell& cell, bool hides, bool filedAtPeriod) const {
-        double sum = 0, count = 0, lowest = 1e9;
-        std::set<QmdsId> counted;
-        for (const Row& row : rows) {
-            if (filedAtPeriod && row.at[Time - 1] != cell[Time - 1]) continue;
-            bool isIn = true;
-            for (std::size_t i = 0; i < Dimensions; ++i) isIn &= above_.at(row.at[i]).contains(cell[i]);
-            if (!isIn || (hides && isFiltered(row.at))) continue;
-            sum += row.value * row.copies;
-            count += row.copies;
-            lowest = std::min<double>(lowest, row.value);
-            for (const QmdsId id : above_.at(row.at[0]))
-                if (categories.at(id).counted && row.value != 0) counted.insert(id);
-        }
-        if (measure == Counted) return valueOf(static_cast<double>(counted.size()));
-        if (count == 0) return {};
-        return valueOf(measure == Count ? count : measure == Lowest ? lowest : measure == Mean ? sum / count : sum);
-    }
-
-    std::map<QmdsId, std::set<QmdsId>> above_;
-};
 
 std::string shown(const QmdsValue& value) {
     return value.state == State::Number ? std::to_string(qmds::unpack(value).toDouble())
@@ -237,7 +62,9 @@ class ChangingCube {
     }
 
     void change() {
-        switch (draw(12)) {
+        switch (draw(13)) {
+            case 12:
+                return addSpecial();
             case 0:
             case 1:
                 return add();
@@ -279,21 +106,28 @@ class ChangingCube {
 
   private:
     unsigned draw(unsigned choices) { return static_cast<unsigned>(random_() % choices); }
-    QmdsId any(QmdsId dimension) {
-        const auto ids = model_.shown(dimension);
-        return ids[draw(static_cast<unsigned>(ids.size()))];
-    }
+    QmdsId one(const std::vector<QmdsId>& ids) { return ids[draw(static_cast<unsigned>(ids.size()))]; }
+    QmdsId any(QmdsId dimension) { return one(model_.shown(dimension)); }
+    QmdsId regular(QmdsId dimension) { return one(model_.regular(dimension)); }
     void* driver() { return build_->driver(); }
 
     void say(const std::string& what) { history_ += what + "\n"; }
 
     void add() {
         const QmdsId dimension = 1 + draw(Dimensions);
-        add(dimension, any(dimension), 0);
+        add(dimension, regular(dimension), 0);
+    }
+    void addSpecial() {
+        const QmdsId dimension = changeable(), id = rootOf(dimension) + next_++;
+        say("special " + std::to_string(id));
+        build_->category(id, dimension, 0);
+        build_->done(qmdsmvInsertDrill(driver(), build_->connection(), rootOf(dimension), id, 1));
+        model_.add(dimension, id, false);
+        model_.categories[id].special = true;
     }
     void add(QmdsId dimension, QmdsId parent, std::uint32_t flags) {
         const QmdsId id = rootOf(dimension) + next_++;
-        const bool counted = dimension == 1 && draw(2) && !model_.hasCountedOnPath(parent, false);
+        const bool counted = dimension == 1 && draw(2);
         say("add " + std::to_string(id) + " below " + std::to_string(parent) + (counted ? " counted" : ""));
         build_->category(id, dimension, parent, flags, counted ? Level : 0);
         model_.add(dimension, id, counted);
@@ -301,9 +135,9 @@ class ChangingCube {
     }
     bool mayLink(QmdsId parent, QmdsId child) {
         const auto& children = model_.categories[parent].children;
-        return !model_.isBelow(child, parent) && std::ranges::find(children, child) == children.end() &&
-               !(model_.hasCountedOnPath(parent, false) && model_.hasCountedOnPath(child, true)) &&
-               !(model_.hasCountedOnPath(child, false) && model_.hasCountedOnPath(parent, false));
+        return child != rootOf(model_.categories[child].dimension) &&
+               (model_.categories[parent].special || !model_.categories[child].special) &&
+               !model_.isBelow(child, parent) && std::ranges::find(children, child) == children.end();
     }
     void link(QmdsId parent, QmdsId child) {
         say("link " + std::to_string(child) + " below " + std::to_string(parent));
@@ -327,18 +161,20 @@ class ChangingCube {
     void part() {
         const QmdsId child = any(changeable());
         const auto parents = model_.categories[child].parents;
-        if (parents.size() > 1) part(parents[draw(static_cast<unsigned>(parents.size()))], child);
+        if (parents.size() < 2) return;
+        const QmdsId parent = one(parents);
+        if (model_.categories[parent].special || model_.regularParents(child).size() > 1) part(parent, child);
     }
     void move() {
-        const QmdsId dimension = changeable(), child = any(dimension), to = any(dimension);
-        const auto parents = model_.categories[child].parents;
+        const QmdsId dimension = changeable(), child = regular(dimension), to = regular(dimension);
+        const auto parents = model_.regularParents(child);
         if (parents.empty() || !mayLink(to, child)) return;
         link(to, child);
         part(parents.front(), child);
     }
     void remove() {
         const QmdsId id = any(changeable());
-        if (model_.categories[id].parents.empty()) return;
+        if (id == rootOf(model_.categories[id].dimension)) return;
         say("remove " + std::to_string(id));
         build_->done(qmdsmvDeleteCategory(driver(), build_->connection(), id));
         model_.remove(id);
@@ -355,8 +191,9 @@ class ChangingCube {
         build_->done(qmdsmvSetUserClassFilters(driver(), build_->connection(), Class, ids.data()));
     }
     void addRow() {
-        Model::Row row{
-            {any(1), any(2), any(3)}, static_cast<int>(draw(200)) - 50, static_cast<int>(1 + draw(mostCopies_))};
+        StructureModel::Row row{{regular(1), regular(2), regular(3)},
+                                static_cast<int>(draw(200)) - 50,
+                                static_cast<int>(1 + draw(mostCopies_))};
         say("row " + words({row.at.begin(), row.at.end()}) + std::to_string(row.value) + " x " +
             std::to_string(row.copies));
         const std::vector<QmdsValue> values(Measures - Sum, QmdsValue::int32(row.value));
@@ -448,8 +285,8 @@ class ChangingCube {
     }
 
     void expectPart(CubeConnection& cube) {
-        const QmdsId dimension = 1 + draw(Dimensions), top = any(dimension);
-        if (top == rootOf(dimension) || model_.categories[top].parents.empty()) return;
+        const QmdsId dimension = 1 + draw(Dimensions), top = regular(dimension);
+        if (top == rootOf(dimension)) return;
         const NewPath path;
         const QmdsStatus status = extract(cube, {top}, *path);
         if (status != 0) {
@@ -459,7 +296,7 @@ class ChangingCube {
         }
         ReadCube part(*path);
         for (int i = 0; i < 30; ++i) {
-            Ids ids{any(1), any(2), any(3), 0};
+            Ids ids{regular(1), regular(2), regular(3), 0};
             QmdsId& id = ids[dimension - 1];
             if (!model_.isBelow(top, id)) id = top;
             for (ids[3] = Sum; ids[3] < Measures; ++ids[3]) {
@@ -476,7 +313,7 @@ class ChangingCube {
     const unsigned mostCopies_;
     const NewPath path_;
     std::optional<CubeBuild> build_;
-    Model model_, committed_;
+    StructureModel model_, committed_;
     QmdsId next_ = 1;
     std::string history_;
 };

@@ -1,0 +1,200 @@
+// Cubes that grow batch by batch while their model changes, against the same rows built at once: whatever happened in
+// between, both give the same figures.
+#include <map>
+#include <random>
+
+#include "builder/engine/build/tests/buildmodel.h"
+#include "builder/engine/dimension/drillpath.h"
+#include "builder/engine/dimension/level.h"
+#include "builder/engine/dimension/special.h"
+#include "builder/engine/expr/tests/typed.h"
+#include "builder/language/preferences.h"
+#include "dataserver/local/check/tests/soundcube.h"
+
+namespace engine {
+namespace {
+
+// All that hangs below a dimension's root, by code.
+std::map<std::string, QmdsId> categoriesOf(BuiltCube& cube, const char* dimension) {
+    std::map<std::string, QmdsId> found;
+    QmdsDimension record{};
+    EXPECT_EQ(qmdsFindDimension(cube.connection(), dimension, &record), 0);
+    std::vector<QmdsId> open{record.rootCategory};
+    while (!open.empty()) {
+        const QmdsId id = open.back();
+        open.pop_back();
+        char code[256] = "";
+        EXPECT_EQ(qmdsGetText(cube.connection(), id, 0, code, sizeof code), 0);
+        if (!found.emplace(code, id).second) continue;
+        for (const std::uint8_t main : {1, 0}) {
+            QmdsId children[200];
+            std::uint16_t count = 0;
+            EXPECT_EQ(qmdsGetChildren(cube.connection(), id, children, 200, main, &count), 0);
+            open.insert(open.end(), children, children + count);
+        }
+    }
+    return found;
+}
+
+class RandomUpdates {
+  public:
+    explicit RandomUpdates(unsigned seed) : random_(seed) {
+        build_.source("Structure", {"Line", "Size", "Product"}, structure());
+        build_.source("Sales", {"Date", "Product", "Store", "Value"}, "Date,Product,Store,Value\n");
+        products_ = makeDimension("Products", {"Line", "Product"});
+        const Ref<Level> product = level(products_, "Product");
+        EXPECT_EQ(LevelSetUnique(product, true), MessageId::None);
+        EXPECT_EQ(LevelSetUnique(level(products_, "Line"), true), MessageId::None);
+        edit(product).uniqueMove = true;
+        const Ref<Category> sizes = DrillCreate(0, products_->root, product);
+        const Ref<Level> size = LevelCreateBeforeInDrill(0, sizes, product);
+        LevelSetName(size, "Size");
+        AssociationSetObjectReferenceName(AssociationCreate(0, size, AssociationType::Column, AssociationRole::Source),
+                                          "Size");
+        makeDates("Dates", "Date", {DateFunction::Year, DateFunction::Quarter, DateFunction::Month}, 20230101,
+                  20241231);
+        makeDimension("Stores", {"Store"});
+        addMeasures();
+        grown_ = makeCube("Grown", build_.model.file("grown.mdc"));
+        CubeSettings settings = cubeSettings(grown_);
+        settings.incrementalUpdate = true;
+        EXPECT_EQ(CubeOk(grown_, settings), MessageId::None);
+    }
+
+    void grow() {
+        std::string rows;
+        for (unsigned i = 0, count = 1 + draw(60); i < count; ++i)
+            rows += std::to_string(20230101 + draw(2) * 10000 + draw(12) * 100 + draw(28)) + ",P" +
+                    std::to_string(draw(8)) + ",S" + std::to_string(draw(3)) + "," +
+                    (draw(10) ? std::to_string(draw(200)) : "") + "\n";
+        write("Sales", "Date,Product,Store,Value\n" + rows);
+        all_ += rows;
+        if (draw(2)) write("Structure", structure());
+        if (draw(3) == 0) changeModel();
+        build(grown_);
+    }
+
+    void expectFiguresOfAWholeBuild() {
+        write("Sales", "Date,Product,Store,Value\n" + all_);
+        const Ref<Cube> whole = makeCube("Whole", build_.model.file("whole.mdc"));
+        build(whole);
+        local::testing::expectSound(build_.model.file("grown.mdc"));
+        BuiltCube grown(build_.model.file("grown.mdc")), fresh(build_.model.file("whole.mdc"));
+        const auto products = expectSameCategories(grown, fresh, "Products"),
+                   dates = expectSameCategories(grown, fresh, "Dates"),
+                   stores = expectSameCategories(grown, fresh, "Stores");
+        for (const char* measure : Measures)
+            for (const std::string& product : products)
+                for (const std::string& date : dates) {
+                    const std::string& store = stores[draw(static_cast<unsigned>(stores.size()))];
+                    const std::vector<std::pair<const char*, const char*>> place{
+                        {"Products", product.c_str()}, {"Dates", date.c_str()}, {"Stores", store.c_str()}};
+                    const std::string found = grown.cell(measure, place), expected = fresh.cell(measure, place);
+                    const bool isSame =
+                        found == expected || std::abs(std::atof(found.c_str()) - std::atof(expected.c_str())) < 1e-4;
+                    EXPECT_TRUE(isSame) << measure << " of " << product << " " << date << " " << store << ": " << found
+                                        << ", not " << expected;
+                }
+    }
+
+  private:
+    static constexpr const char* Measures[] = {"Sum", "Mean", "Least", "Stock", "Last", "Entries", "Lines", "Price"};
+
+    unsigned draw(unsigned choices) { return static_cast<unsigned>(random_() % choices); }
+    void write(const std::string& source, const std::string& rows) const {
+        build_.write((source + ".csv").c_str(), rows);
+    }
+
+    // Each product in one line and one size; both change now and then.
+    std::string structure() {
+        std::string rows = "Line,Size,Product\n";
+        for (unsigned product = 0; product < 8; ++product) {
+            auto& [line, size] = places_[product];
+            if (places_.size() < 8 || draw(5) == 0) line = draw(4);
+            if (places_.size() < 8 || draw(5) == 0) size = draw(3);
+            rows += "L" + std::to_string(line) + ",Size" + std::to_string(size) + ",P" + std::to_string(product) + "\n";
+        }
+        return rows;
+    }
+
+    void addMeasures() {
+        const auto add = [](const char* name, Rollup rollup, TimeRollup time) {
+            MeasureSettings settings;
+            settings.rollup = rollup;
+            settings.timeRollup = time;
+            settings.storage = MeasureStorage::Float64;
+            settings.decimals = 2;
+            settings.missingValue = MissingValue::NotAvailable;
+            EXPECT_TRUE(makeMeasure(name, "Value", settings)) << name;
+        };
+        add("Sum", Rollup::Sum, TimeRollup::Default);
+        add("Mean", Rollup::Average, TimeRollup::Default);
+        add("Least", Rollup::Minimum, TimeRollup::Default);
+        add("Stock", Rollup::Sum, TimeRollup::Average);
+        add("Last", Rollup::Sum, TimeRollup::Last);
+        add("Entries", Rollup::Count, TimeRollup::Default);
+        MeasureSettings counts;
+        counts.rollup = Rollup::CategoryCount;
+        counts.countedLevel = level(products_, "Line");
+        EXPECT_TRUE(makeMeasure("Lines", {}, counts)) << session().error.text();
+        MeasureSettings price;
+        price.calculation = typed::calculation(
+            "\"Sum\" / \"Entries\"", [](std::string_view name) { return Ref<Object>(MeasureFindByRpName(name)); });
+        EXPECT_TRUE(makeMeasure("Price", {}, price)) << session().error.text();
+    }
+
+    void changeModel() {
+        const Ref<Category> special = SpecialCreateUnder(products_->root, {}, 0);
+        if (!special) return;
+        SpecialSettings settings = specialSettings(special);
+        settings.code = "Special" + std::to_string(draw(1000000));
+        if (SpecialOk(special, settings) != MessageId::None) return;
+        for (int i = 0; i < 2; ++i)
+            if (const Ref<Category> member = category(products_, "P" + std::to_string(draw(8))))
+                (void)SpecialLinkPrimary(special, member);
+    }
+
+    void build(Ref<Cube> cube) {
+        const Outcome error = ILActBuildCubes(cube);
+        ASSERT_EQ(error, MessageId::None) << error.text();
+        for (const TestHost::Shown& shown : build_.model.host.shown) ADD_FAILURE() << shown.text;
+    }
+
+    // Those that the whole build has. A grown cube keeps others, without rows.
+    static std::vector<std::string> expectSameCategories(BuiltCube& grown, BuiltCube& fresh, const char* dimension) {
+        std::vector<std::string> codes;
+        const auto found = categoriesOf(grown, dimension), expected = categoriesOf(fresh, dimension);
+        for (const auto& [code, id] : expected) {
+            EXPECT_TRUE(found.contains(code)) << code;
+            if (found.contains(code)) codes.push_back(code);
+        }
+        for (const auto& [code, id] : found)
+            if (!expected.contains(code)) {
+                EXPECT_EQ(grown.cell("Sum", {{dimension, code.c_str()}}), "NA") << code;
+            }
+        return codes;
+    }
+
+    std::mt19937 random_;
+    std::map<unsigned, std::pair<unsigned, unsigned>> places_;
+    std::string all_;
+    BuildModel build_;
+    Ref<Dimension> products_;
+    Ref<Cube> grown_;
+};
+
+TEST(RandomUpdates, GiveTheFiguresOfAWholeBuild) {
+    constexpr unsigned Cubes = 3;
+    const unsigned first = Cubes * GTEST_FLAG_GET(random_seed);  // others: --gtest_random_seed=<number>
+    for (unsigned seed = first; seed < first + Cubes; ++seed) {
+        SCOPED_TRACE(seed);
+        const Switched<int> size(language::GetPrefStructPtr()->partitionSizeOverride, seed % 3 == 0 ? 20 : 0);
+        RandomUpdates cube(seed);
+        for (int batch = 0; batch < 4; ++batch) cube.grow();
+        cube.expectFiguresOfAWholeBuild();
+        ASSERT_FALSE(testing::Test::HasFailure());
+    }
+}
+
+}  // namespace
+}  // namespace engine

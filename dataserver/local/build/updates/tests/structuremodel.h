@@ -1,0 +1,202 @@
+// What a cube should know whose categories change: a plain list of rows under a plain tree.
+#pragma once
+
+#include <algorithm>
+#include <array>
+#include <map>
+#include <numeric>
+#include <set>
+#include <vector>
+
+#include "dataserver/api/records.h"
+#include "dataserver/util/value.h"
+
+namespace local::testing {
+
+using qmds::RollupKind;
+using qmds::State;
+
+constexpr QmdsId Dimensions = 3, Places = 2, Time = 3, Level = 50, Class = 61;
+inline QmdsId rootOf(QmdsId dimension) {
+    return dimension * 10000;
+}
+
+enum Measure : QmdsId { Sum = 101, Count, Lowest, Mean, Counted, Stock, Last, First, LowestOfTime, Price, Measures };
+
+struct Value {
+    State state = State::Missing;
+    double number = 0;
+};
+inline Value valueOf(double number) {
+    return {State::Number, number};
+}
+
+class StructureModel {
+  public:
+    struct Category {
+        QmdsId dimension;
+        std::vector<QmdsId> children, parents;
+        bool counted = false, filtered = false;
+        bool special = false;  // only holds others, beside the tree
+        bool removed = false;  // its rows stay with those above
+    };
+    struct Row {
+        std::array<QmdsId, Dimensions> at;
+        int value, copies;
+    };
+    std::map<QmdsId, Category> categories;
+    std::vector<Row> rows;
+
+    void add(QmdsId dimension, QmdsId id, bool counted) { categories[id] = {dimension, {}, {}, counted}; }
+    void link(QmdsId parent, QmdsId child, QmdsId next = 0) {
+        auto& children = categories[parent].children;
+        children.insert(std::ranges::find(children, next), child);
+        categories[child].parents.push_back(parent);
+    }
+    void part(QmdsId parent, QmdsId child) {
+        std::erase(categories[parent].children, child);
+        std::erase(categories[child].parents, parent);
+    }
+    // Children that hang nowhere else move up; its own rows stay with all its parents.
+    void remove(QmdsId id) {
+        const Category before = categories[id];
+        for (const QmdsId child : before.children) {
+            const auto places = categories[child].special ? categories[child].parents : regularParents(child);
+            if (!before.special ? places == std::vector{id} : categories[child].parents.size() == 1)
+                for (const QmdsId parent : before.parents)
+                    if (std::ranges::count(categories[child].parents, parent) == 0) link(parent, child, id);
+            categories[child].filtered |= before.filtered;
+            part(id, child);
+        }
+        categories[id].removed = true;
+        categories[id].counted = false;
+        const bool hasRows =
+            std::ranges::any_of(rows, [id](const Row& row) { return std::ranges::count(row.at, id) != 0; });
+        if (hasRows && (before.parents.size() != 1 || before.filtered)) return;
+        for (Row& row : rows) std::ranges::replace(row.at, id, before.parents.empty() ? id : before.parents.front());
+        for (const QmdsId parent : before.parents) part(parent, id);
+        categories.erase(id);
+    }
+
+    bool isBelow(QmdsId upper, QmdsId lower) const {
+        const auto& above = categories.at(lower).parents;
+        return upper == lower || std::ranges::any_of(above, [&](QmdsId one) { return isBelow(upper, one); });
+    }
+    std::vector<QmdsId> shown(QmdsId dimension) const {
+        std::vector<QmdsId> ids;
+        for (const auto& [id, category] : categories)
+            if (category.dimension == dimension && !category.removed) ids.push_back(id);
+        return ids;
+    }
+
+    // Rows are filed at these.
+    std::vector<QmdsId> regular(QmdsId dimension) const {
+        std::vector<QmdsId> ids = shown(dimension);
+        std::erase_if(ids, [this](QmdsId id) { return categories.at(id).special; });
+        return ids;
+    }
+    std::vector<QmdsId> regularParents(QmdsId id) const {
+        std::vector<QmdsId> parents = categories.at(id).parents;
+        std::erase_if(parents, [this](QmdsId one) { return categories.at(one).special; });
+        return parents;
+    }
+
+    // To be called when something has changed.
+    void settle() {
+        above_.clear();
+        for (const auto& [id, category] : categories) {
+            auto& above = above_[id];
+            std::vector<QmdsId> open{id};
+            while (!open.empty()) {
+                const QmdsId one = open.back();
+                open.pop_back();
+                if (!above.insert(one).second) continue;
+                const auto& parents = categories.at(one).parents;
+                open.insert(open.end(), parents.begin(), parents.end());
+            }
+        }
+    }
+
+    using Cell = std::array<QmdsId, Dimensions>;
+    bool isFiltered(const Cell& cell) const {
+        return std::ranges::any_of(cell, [this](QmdsId id) {
+            return std::ranges::any_of(above_.at(id), [this](QmdsId one) { return categories.at(one).filtered; });
+        });
+    }
+    Value value(QmdsId measure, Cell cell, bool hides) const {
+        if (hides && isFiltered(cell)) return {State::Denied};
+        const bool isLeaf = categories.at(cell[Time - 1]).children.empty();
+        if (measure == Price) {
+            const Value sum = value(Sum, cell, hides), count = value(Count, cell, hides);
+            return sum.state == State::Number ? valueOf(sum.number / count.number) : sum;
+        }
+        if (measure == Last || measure == First) {
+            while (const QmdsId next = endOf(cell[Time - 1], measure == Last)) cell[Time - 1] = next;
+            return value(Sum, cell, hides);
+        }
+        if ((measure == Stock || measure == LowestOfTime) && !isLeaf) return alongTime(measure, cell, hides);
+        return ofRows(measure, cell, hides, false);
+    }
+
+  private:
+    // The first or last period right below; 0: none.
+    QmdsId endOf(QmdsId period, bool last) const {
+        auto children = categories.at(period).children;
+        std::erase_if(children, [this](QmdsId id) { return categories.at(id).removed || periodsOf(id).empty(); });
+        return children.empty() ? 0 : last ? children.back() : children.front();
+    }
+    // The lowest ones at or below a period, in order.
+    std::vector<QmdsId> periodsOf(QmdsId period) const {
+        std::vector<QmdsId> found;
+        for (const QmdsId child : categories.at(period).children) {
+            if (categories.at(child).removed) continue;
+            for (const QmdsId one : periodsOf(child))
+                if (std::ranges::find(found, one) == found.end()) found.push_back(one);
+        }
+        const Category& category = categories.at(period);
+        if (found.empty() && !(category.special && category.children.empty())) found.push_back(period);
+        return found;
+    }
+
+    // Rows that belong to no single period are a part of the whole, but none of the periods.
+    Value alongTime(QmdsId measure, Cell cell, bool hides) const {
+        const auto periods = periodsOf(cell[Time - 1]);
+        std::vector<double> values, others;
+        for (const auto& [id, category] : categories) {
+            if (category.dimension != Time || !above_.at(id).contains(cell[Time - 1])) continue;
+            Cell one = cell;
+            one[Time - 1] = id;
+            const Value value = ofRows(Sum, one, hides, true);
+            if (value.state != State::Number) continue;
+            (std::ranges::find(periods, id) == periods.end() ? others : values).push_back(value.number);
+        }
+        if (measure == LowestOfTime && values.empty()) values.swap(others);
+        if (measure == LowestOfTime) return values.empty() ? Value() : valueOf(std::ranges::min(values));
+        values.insert(values.end(), others.begin(), others.end());
+        if (values.empty()) return {};
+        return valueOf(std::accumulate(values.begin(), values.end(), 0.0) / static_cast<double>(periods.size()));
+    }
+
+    Value ofRows(QmdsId measure, const Cell& cell, bool hides, bool filedAtPeriod) const {
+        double sum = 0, count = 0, lowest = 1e9;
+        std::set<QmdsId> counted;
+        for (const Row& row : rows) {
+            if (filedAtPeriod && row.at[Time - 1] != cell[Time - 1]) continue;
+            bool isIn = true;
+            for (std::size_t i = 0; i < Dimensions; ++i) isIn &= above_.at(row.at[i]).contains(cell[i]);
+            if (!isIn || (hides && isFiltered(row.at))) continue;
+            sum += row.value * row.copies;
+            count += row.copies;
+            lowest = std::min<double>(lowest, row.value);
+            for (const QmdsId id : above_.at(row.at[0]))
+                if (categories.at(id).counted && row.value != 0) counted.insert(id);
+        }
+        if (measure == Counted) return valueOf(static_cast<double>(counted.size()));
+        if (count == 0) return {};
+        return valueOf(measure == Count ? count : measure == Lowest ? lowest : measure == Mean ? sum / count : sum);
+    }
+
+    std::map<QmdsId, std::set<QmdsId>> above_;
+};
+
+}  // namespace local::testing
