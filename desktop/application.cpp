@@ -8,6 +8,7 @@
 
 #include "desktop/dialogs/ask.h"
 #include "desktop/guard.h"
+#include "desktop/icons/theme.h"
 #include "desktop/palette.h"
 #include "desktop/style.h"
 #include "desktop/text.h"
@@ -18,11 +19,6 @@ namespace desktop {
 namespace {
 
 constexpr char HelpPage[] = "helpPage";
-
-// Our icons come in two kinds, for light and for dark grounds.
-void chooseIcons(const QPalette& palette) {
-    QIcon::setThemeName(isDark(palette) ? QStringLiteral("mirvane-dark") : QStringLiteral("mirvane"));
-}
 
 // What happened, then each of its causes.
 QString messageOf(const std::exception_ptr& failure) {

@@ -12,6 +12,7 @@
 #include "desktop/dialogs/ask.h"
 #include "desktop/dialogs/busy.h"
 #include "desktop/guard.h"
+#include "desktop/icons/theme.h"
 #include "desktop/text.h"
 #include "desktop/texts.h"
 
@@ -32,6 +33,13 @@ bool isWhole(const QString& path) {
     return file.open(QIODevice::ReadOnly) && !file.isSequential() &&
            file.seek(std::max<qint64>(file.size() - tail, 0)) && file.read(tail).trimmed().endsWith("%%EOF");
 }
+
+// Paper is light, whatever the desktop is.
+struct IconsForPaper {
+    IconsForPaper() { chooseIcons(lightColours()); }
+    ~IconsForPaper() { QIcon::setThemeName(before); }
+    const QString before = QIcon::themeName();
+};
 
 }  // namespace
 
@@ -86,6 +94,7 @@ bool PrintJob::printPages(QPrinter& printer, QWidget* parent) {
             printer.abort();
             return false;
         }
+        const IconsForPaper light;
         painter.save();
         paint(painter, area, backwards ? last - i : first + i);
         painter.restore();

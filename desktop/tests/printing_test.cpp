@@ -7,6 +7,8 @@
 #include <QPrinter>
 #include <QRegularExpression>
 
+#include "desktop/icons/icon.h"
+#include "desktop/icons/theme.h"
 #include "desktop/lists/datagrid.h"
 #include "desktop/lists/tree.h"
 #include "desktop/printing/printjob.h"
@@ -135,6 +137,31 @@ TEST(Printing, WritesPagesAsPdfOrSaysWhyNot) {
     test::answer("OK");
     EXPECT_FALSE(tableJob(*grid.horizontalHeader(), {.title = "Partitions"})->print(printer));
     EXPECT_GT(pages(), 3);  // what was there stays
+    QFile::remove(file);
+}
+
+// Those of a dark desktop can't be seen on paper.
+TEST(Printing, HasIconsForLightGrounds) {
+    const auto image = [] { return icon("dimension").pixmap(16).toImage(); };
+    struct IconJob : PrintJob {
+        using PrintJob::PrintJob;
+        int layOut(QPainter&, const QRect&) override { return 1; }
+        void paint(QPainter&, const QRect&, int) override { painted = icon("dimension").pixmap(16).toImage(); }
+        QImage painted;
+    } job("icons");
+    const QString file = qt(platform::temporaryFolder() + "/icons.pdf");
+    QPrinter printer;
+    printer.setOutputFormat(QPrinter::PdfFormat);
+    printer.setOutputFileName(file);
+    chooseIcons(lightColours());
+    const QImage light = image();
+    chooseIcons(darkColours());
+    const QImage dark = image();
+    EXPECT_TRUE(job.print(printer));
+    EXPECT_NE(dark, light);
+    EXPECT_EQ(job.painted, light);
+    EXPECT_EQ(image(), dark);
+    chooseIcons(lightColours());
     QFile::remove(file);
 }
 
