@@ -364,6 +364,16 @@ void Grid::write(pugi::xml_node specification) {
     writeCustomSubsets(specification);
 }
 
+void Grid::writeCopy(pugi::xml_node specification) {
+    parts_->state.pool.beginWriting();
+    writeGrid(specification, parts_->state, TextUse::File, Alike::Joined);
+    writeCustomSubsets(specification);
+}
+
+void Grid::writeNames(pugi::xml_node connection, const NamePool::NameText& names) {
+    parts_->state.pool.write(connection, *parts_->state.calculations, names);
+}
+
 void Grid::writeUndo(pugi::xml_node specification) {
     writeGrid(specification, parts_->state, TextUse::Undo);
 }

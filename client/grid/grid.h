@@ -65,6 +65,9 @@ class Grid {
     // report as it was; member numbers start anew.
     void write(pugi::xml_node specification);    // ReportAxis, ReportSettings
     void writeNames(pugi::xml_node connection);  // DataPool
+    // The same for a copy that only this program reads, whose names are written some at a time (NamePool::writeSome).
+    void writeCopy(pugi::xml_node specification);
+    void writeNames(pugi::xml_node connection, const NamePool::NameText& names);
     // Before the names, which may be those of subsets. What can't be shown in this cube is told.
     std::vector<std::string> readCustomSubsets(pugi::xml_node specification);
     void readNames(pugi::xml_node connection);

@@ -21,7 +21,8 @@ constexpr std::size_t LongestOrder = 20'000;
 
 class Writer {
   public:
-    Writer(GridState& state, TextUse use) : state_(state), use_(use) {}
+    Writer(GridState& state, TextUse use, Alike alike)
+        : state_(state), use_(use), joinsAlike_(use == TextUse::Undo || alike == Alike::Joined) {}
 
     void writeAxis(pugi::xml_node specification, const Axis& axis) {
         const AxisContent& content = axis.content();
@@ -100,7 +101,7 @@ class Writer {
     // For steps back all numbers are looked up first: a million of them lie far apart, and so the machine can look for
     // many at once.
     void writeMembers(pugi::xml_node parent, const MemberTree& tree) {
-        numbers_.resize(use_ == TextUse::Undo ? tree.size() : 0);
+        numbers_.resize(joinsAlike_ ? tree.size() : 0);
         for (Node node = 0; node < numbers_.size(); ++node)
             numbers_[node] = state_.pool.numberAlone(tree.category(node));
         writeMembers(parent, tree, 0, tree.size());
@@ -116,7 +117,7 @@ class Writer {
             }
             pugi::xml_node element = parent.append_child("Category");
             const Member& own = state_.members[tree.member(node)];
-            if (use_ == TextUse::Undo && isPlainLeaf(tree, node)) {
+            if (joinsAlike_ && isPlainLeaf(tree, node)) {
                 node = writeAlike(element, tree, node, end);
                 writeMember(element, own, state_.pool);
                 continue;
@@ -230,14 +231,15 @@ class Writer {
 
     GridState& state_;
     TextUse use_;
+    bool joinsAlike_;
     bool mustSort_ = false;            // the axis, when the file is read
     std::vector<PoolNumber> numbers_;  // by node of the tree that is written
 };
 
 }  // namespace
 
-void writeGrid(pugi::xml_node specification, GridState& state, TextUse use) {
-    Writer writer(state, use);
+void writeGrid(pugi::xml_node specification, GridState& state, TextUse use, Alike alike) {
+    Writer writer(state, use, alike);
     for (const Axis& axis : state.axes) writer.writeAxis(specification, axis);
     pugi::xml_node settings = specification.append_child("ReportSettings");
     writeSettings(settings, state.settings);

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <charconv>
+#include <sstream>
 
 #include <xxhash.h>
 
@@ -15,23 +16,25 @@ namespace {
 constexpr PoolNumber MostNumbers = 1u << 30;
 constexpr char ExpressionMark = 'T';
 
-// Over all names of a report and the mark of the cube that gave them their ids: while it fits, nobody has changed
+// A sum over all names of a report and the mark of the cube that gave them their ids: while it fits, nobody has changed
 // either, and a million ids needn't be looked up one by one.
-class NameSum {
-  public:
-    explicit NameSum(const cube::Cube& cube) : isKnown_(!cube.idsMark().empty()) { add(cube.idsMark()); }
-    void add(PoolNumber number, int dimension, std::string_view code, QmdsId id) {
-        const std::uint32_t numbers[] = {number, static_cast<std::uint32_t>(dimension), id};
-        add({reinterpret_cast<const char*>(numbers), sizeof numbers});
-        add(code);
-    }
-    std::string text() const { return isKnown_ ? std::to_string(sum_) : std::string(); }
+std::uint64_t added(std::uint64_t sum, std::string_view bytes) {
+    return XXH3_64bits_withSeed(bytes.data(), bytes.size(), sum);
+}
 
-  private:
-    void add(std::string_view bytes) { sum_ = XXH3_64bits_withSeed(bytes.data(), bytes.size(), sum_); }
-    bool isKnown_;
-    std::uint64_t sum_ = 0;
-};
+std::uint64_t sumBefore(const cube::Cube& cube) {
+    return added(0, cube.idsMark());
+}
+
+std::uint64_t added(std::uint64_t sum, PoolNumber number, int dimension, std::string_view code, QmdsId id) {
+    const std::uint32_t numbers[] = {number, static_cast<std::uint32_t>(dimension), id};
+    return added(added(sum, {reinterpret_cast<const char*>(numbers), sizeof numbers}), code);
+}
+
+// Empty where nobody knows the cube's mark.
+std::string shownSum(const cube::Cube& cube, std::uint64_t sum) {
+    return cube.idsMark().empty() ? std::string() : std::to_string(sum);
+}
 
 }  // namespace
 
@@ -136,6 +139,48 @@ void NamePool::beginWriting() {
 }
 
 void NamePool::write(pugi::xml_node parent, Calculations& calculations, bool withLine) {
+    writeRest(parent, calculations, withLine, [this](pugi::xml_node pool) {
+        std::uint64_t sum = sumBefore(*cube_);
+        writeNames(pool, 1, next_, Which::InUse, sum);
+        if (const std::string shown = shownSum(*cube_, sum); !shown.empty())
+            pool.append_attribute("Sum") = shown.c_str();
+    });
+}
+
+void NamePool::write(pugi::xml_node parent, Calculations& calculations, const NameText& names) {
+    writeRest(parent, calculations, true, [&](pugi::xml_node pool) {
+        if (const std::string shown = shownSum(*cube_, names.sum); !shown.empty())
+            pool.append_attribute("Sum") = shown.c_str();
+    });
+}
+
+bool NamePool::writeSome(NameText& names) {
+    constexpr PoolNumber atOnce = 1024;  // a few milliseconds
+    if (names.next == 1) names.sum = sumBefore(*cube_);
+    pugi::xml_document some;
+    const PoolNumber end = std::min(next_, names.next + atOnce);
+    writeNames(some, names.next, end, Which::All, names.sum);
+    names.next = end;
+    std::ostringstream printed;
+    some.save(printed, "", pugi::format_raw | pugi::format_no_declaration, pugi::encoding_utf8);
+    names.portions.push_back(std::move(printed).str());
+    return names.next < next_;
+}
+
+std::string NamePool::join(const NameText& names, const std::string& printed) {
+    const std::size_t begin = printed.find('>', printed.find("<DataPool"));
+    if (begin == printed.npos) return printed;
+    std::size_t size = printed.size();
+    for (const std::string& portion : names.portions) size += portion.size();
+    std::string whole;
+    whole.reserve(size);
+    whole.append(printed, 0, begin + 1);
+    for (const std::string& portion : names.portions) whole += portion;
+    return whole.append(printed, begin + 1);
+}
+
+void NamePool::writeRest(pugi::xml_node parent, Calculations& calculations, bool withLine,
+                         const std::function<void(pugi::xml_node pool)>& writeNames) {
     // Expressions refer to categories and to further expressions, so they are written first, and stand last.
     pugi::xml_document expressions;
     std::vector<bool> written(expressions_.size());
@@ -153,6 +198,7 @@ void NamePool::write(pugi::xml_node parent, Calculations& calculations, bool wit
     pugi::xml_node pool = parent.append_child("DataPool");
     pugi::xml_document line;
     if (withLine) writeLine(line.append_child("Line"));
+    writeDimensions(pool);
     writeNames(pool);
     for (const pugi::xml_node& filter : line.first_child()) pool.append_copy(filter);
     for (const pugi::xml_node& expression : expressions) pool.append_copy(expression);
@@ -168,18 +214,8 @@ void NamePool::writeLine(pugi::xml_node parent) {
     }
 }
 
-void NamePool::writeNames(pugi::xml_node pool) {
-    std::vector<QmdsId> ids;
-    for (PoolNumber number = 1; number < next_; ++number)
-        if (const Entry entry = entries_[number]; entry.isUsed && entry.kind == Kind::Object)
-            ids.push_back(entry.value);
-    const cube::CategoryRows rows = cube_->read(ids, {.texts = {cube::Text::Code}, .records = true});
-    // The place of each dimension, once.
-    std::map<QmdsId, int> places;
-    for (const cube::Dimension& each : cube_->dimensions()) places[each.id()] = dimension(each.code());
-    std::map<QmdsId, QmdsId> levels;  // with their dimensions
-    for (const cube::Level& each : cube_->levels()) levels[each.id()] = each.dimension().id();
-
+void NamePool::writeDimensions(pugi::xml_node pool) {
+    for (const cube::Dimension& each : cube_->dimensions()) dimension(each.code());
     for (std::size_t place = 0; place < dimensions_.size(); ++place) {
         pugi::xml_node element = pool.append_child("Dimension");
         element.append_attribute("Index") = static_cast<int>(place);
@@ -191,28 +227,42 @@ void NamePool::writeNames(pugi::xml_node pool) {
             static_cast<int>(showsShort ? qmds::TextKind::Tag : qmds::TextKind::Label);
         element.append_attribute("QMDSID") = known.id();
     }
+}
+
+void NamePool::writeNames(pugi::xml_node pool, PoolNumber first, PoolNumber end, Which which, std::uint64_t& sum) {
+    const auto isLeftOut = [&](const Entry& entry) { return which == Which::InUse && !entry.isUsed; };
+    std::vector<QmdsId> ids;
+    for (PoolNumber number = first; number < end; ++number)
+        if (const Entry entry = entries_[number]; entry.kind == Kind::Object && !isLeftOut(entry))
+            ids.push_back(entry.value);
+    const cube::CategoryRows rows = cube_->read(ids, {.texts = {cube::Text::Code}, .records = true});
+    // The place of each dimension, once.
+    std::map<QmdsId, int> places;
+    for (const cube::Dimension& each : cube_->dimensions()) places[each.id()] = dimension(each.code());
+    std::map<QmdsId, QmdsId> levels;  // with their dimensions
+    for (const cube::Level& each : cube_->levels()) levels[each.id()] = each.dimension().id();
+
     std::size_t row = 0;
-    NameSum sum(*cube_);
-    for (PoolNumber number = 1; number < next_; ++number) {
+    for (PoolNumber number = first; number < end; ++number) {
         const Entry entry = entries_[number];
-        if (!entry.isUsed || (entry.kind != Kind::Object && entry.kind != Kind::Missing)) continue;
+        if (isLeftOut(entry) || (entry.kind != Kind::Object && entry.kind != Kind::Missing)) continue;
         const auto level = entry.kind == Kind::Object ? levels.find(entry.value) : levels.end();
         pugi::xml_node element = pool.append_child(level == levels.end() ? "Category" : "Level");
         element.append_attribute("Id") = number;
         if (entry.kind == Kind::Missing) {
-            element.append_attribute("Dimension") = missing_[entry.value].dimension;
-            element.append_attribute("Code") = missing_[entry.value].code.c_str();
-            sum.add(number, missing_[entry.value].dimension, missing_[entry.value].code, 0);
+            const Name& name = missing_[entry.value];
+            element.append_attribute("Dimension") = name.dimension;
+            element.append_attribute("Code") = name.code.c_str();
+            sum = added(sum, number, name.dimension, name.code, 0);
             continue;
         }
         const QmdsId dimension = level == levels.end() ? rows.records[row].dimension : level->second;
         element.append_attribute("Dimension") = places[dimension];
         element.append_attribute("Code") = std::string(rows.texts.front()[row]).c_str();
         element.append_attribute("QMDSID") = entry.value;
-        sum.add(number, places[dimension], rows.texts.front()[row], entry.value);
+        sum = added(sum, number, places[dimension], rows.texts.front()[row], entry.value);
         ++row;
     }
-    if (!sum.text().empty()) pool.append_attribute("Sum") = sum.text().c_str();
 }
 
 // ---- Reading
@@ -331,9 +381,10 @@ void NamePool::readNames(pugi::xml_node pool, const std::vector<QmdsId>& dimensi
                                      " stands for two categories.");
         put(stored.back().number, Kind::Missing, 0);
     }
-    NameSum sum(*cube_);
-    for (const StoredName& name : stored) sum.add(name.number, name.dimension, name.code, name.id);
-    const bool isUnchanged = !sum.text().empty() && pool.attribute("Sum").value() == sum.text();
+    std::uint64_t sum = sumBefore(*cube_);
+    for (const StoredName& name : stored) sum = added(sum, name.number, name.dimension, name.code, name.id);
+    const std::string shown = shownSum(*cube_, sum);
+    const bool isUnchanged = !shown.empty() && pool.attribute("Sum").value() == shown;
     std::vector<QmdsId> ids;
     if (!isUnchanged)
         for (const StoredName& name : stored) ids.push_back(name.isLevel ? 0 : name.id);

@@ -14,6 +14,7 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <map>
 #include <span>
 #include <string>
@@ -64,6 +65,17 @@ class NamePool : public queries::References {
     void useAll();
     // The element `DataPool` with everything that was referred to since then, and what that refers to in turn.
     void write(pugi::xml_node parent, Calculations& calculations, bool withLine = true);
+    // The same for a text of which the names are written before, some at a time, so that nobody waits for a million of
+    // them: writeSome() adds portions until it answers false, and write() leaves room for that.
+    struct NameText {
+        std::vector<std::string> portions;
+        PoolNumber next = 1;
+        std::uint64_t sum = 0;
+    };
+    bool writeSome(NameText& names);
+    void write(pugi::xml_node parent, Calculations& calculations, const NameText& names);
+    // The printed text with the names in their place. Any thread may do that.
+    static std::string join(const NameText& names, const std::string& printed);
     // Into an empty pool, which takes over the numbers. Returns what the cube lacks, as "dimension/code"; throws
     // support::ReadError.
     std::vector<std::string> read(pugi::xml_node parent, Calculations& calculations);
@@ -85,7 +97,11 @@ class NamePool : public queries::References {
     PoolNumber use(PoolNumber number);
     PoolNumber add(Kind kind, std::size_t value);
     void put(PoolNumber number, Kind kind, std::size_t value);
-    void writeNames(pugi::xml_node pool);
+    void writeRest(pugi::xml_node parent, Calculations& calculations, bool withLine,
+                   const std::function<void(pugi::xml_node pool)>& writeNames);
+    void writeDimensions(pugi::xml_node pool);
+    enum class Which : bool { InUse, All };
+    void writeNames(pugi::xml_node pool, PoolNumber first, PoolNumber end, Which which, std::uint64_t& sum);
     std::vector<QmdsId> readDimensions(pugi::xml_node pool);
     void readNames(pugi::xml_node pool, const std::vector<QmdsId>& dimensions);
     void readLabelTypes(pugi::xml_node pool) const;

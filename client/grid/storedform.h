@@ -39,7 +39,9 @@ struct StoredGrid {
     std::vector<CategorySet> sets;
 };
 
-void writeGrid(pugi::xml_node specification, GridState& state, TextUse use);
+// Members in a row that differ only by their numbers stand apart in files, since other programs read these.
+enum class Alike : bool { Apart, Joined };
+void writeGrid(pugi::xml_node specification, GridState& state, TextUse use, Alike alike = Alike::Apart);
 // Members as Reporter reports store them, below one element.
 MemberTree::Outline readMembers(pugi::xml_node parent, GridState& state);
 // The pool has the names already. Throws support::ReadError.

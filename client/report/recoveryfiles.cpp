@@ -41,10 +41,10 @@ std::string newPath(const std::string& cubeName) {
 
 }  // namespace
 
-void RecoveryFile::write(const std::string& cubeName, std::string text) {
+void RecoveryFile::write(const std::string& cubeName, std::function<std::string()> text) {
     finish();
     writing_ = std::async(std::launch::async, [this, cubeName, text = std::move(text)] {
-        file_.save(file_.empty() ? newPath(cubeName) : file_.path(), text);
+        file_.save(file_.empty() ? newPath(cubeName) : file_.path(), text());
     });
 }
 

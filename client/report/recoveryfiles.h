@@ -2,6 +2,7 @@
 // of the user, and each is locked by its program; what isn't locked any more was left behind.
 #pragma once
 
+#include <functional>
 #include <future>
 #include <string>
 #include <vector>
@@ -20,8 +21,9 @@ class RecoveryFile {
 
     // The report was opened from this copy, which is its own from now on.
     void adopt(ReportFile file) { file_ = std::move(file); }
-    // In the background; the copy is named after the cube. Throws what went wrong with the last one, as ReportError.
-    void write(const std::string& cubeName, std::string text);
+    // In the background, where text() is called, too; the copy is named after the cube. Throws what went wrong with the
+    // last one, as ReportError.
+    void write(const std::string& cubeName, std::function<std::string()> text);
     void finish();
     void discard() noexcept;
 

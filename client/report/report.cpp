@@ -180,6 +180,7 @@ void Report::connect(const std::string& source, bool findMissing) {
 // Everything in it is found again by its name. Where the server went away these can't be asked for, but then the cube
 // is the same, and so are its ids.
 void Report::refreshFromCube() {
+    copiedNames_.reset();
     std::string whole;
     try {
         whole = fileText(name(), Names::All);
@@ -280,18 +281,19 @@ void Report::add(ReportPart& part) {
 
 // ---- The report's text
 
-std::string Report::fileText(const std::string& title, Names names) const {
+std::string Report::fileText(const std::string& title, Names names, const grid::NamePool::NameText* written) const {
     use_ = Use::File;
     pugi::xml_document document;
     pugi::xml_node report = beginReport(document, title, versions_);
     pugi::xml_node connection = report.append_child("QMDSConnection");
     writeSource(connection, cube().source());
-    grid().write(report.append_child("ReportSpecification"));
+    pugi::xml_node content = report.append_child("ReportSpecification");
+    written ? grid().writeCopy(content) : grid().write(content);
     parts_.write(report);
     pageLayout_.write(report);
     if (!newsItem_.empty()) report.append_child("Plazeum").append_attribute("NewsItemId") = newsItem_.c_str();
     if (names == Names::All) grid().pool().useAll();
-    grid().writeNames(connection);
+    written ? grid().writeNames(connection, *written) : grid().writeNames(connection);
     return print(document);
 }
 
@@ -375,24 +377,42 @@ bool Report::forgetSteps() {
 }
 
 // The first change and each sixth one after it, so that a crash costs five of them at most. A copy has always arrived
-// before the next change is done. Where a copy takes seconds, since the report has very many categories, copies become
-// rarer, so that they cost a twentieth of the user's time at most.
+// before the next change is done, but for one with very many categories: these are written while the user does nothing.
 void Report::keepCopy() {
-    using Clock = std::chrono::steady_clock;
-    constexpr int interval = 6, share = 20;
-    constexpr std::chrono::seconds tooLong{1};
-    if (!program_.options.recovers) return;
+    constexpr int interval = 6, portionsAtOnce = 16;
+    if (!program_.options.recovers || copiedNames_) return;
     try {
         recovery_.finish();
-        const Clock::time_point begin = Clock::now();
-        if (begin < nextCopy_ || changes_++ % interval != 0) return;
-        recovery_.write(cube().source().key(), fileText(file_.empty() ? name() : file_.name()));
-        const Clock::duration took = Clock::now() - begin;
-        if (took > tooLong) nextCopy_ = begin + share * took;
     } catch (const std::exception& failure) {
-        changes_ = 0;  // the next change tries again
-        program_.user.tell(support::text(TextId::RecoveryNotWritten, {name(), failure.what()}));
+        tellNotCopied(failure);
     }
+    if (changes_++ % interval != 0) return;
+    copiedNames_ = std::make_shared<grid::NamePool::NameText>();
+    if (writeCopy(portionsAtOnce))
+        program_.user.whenIdle(
+            [this, names = std::weak_ptr(copiedNames_)] { return !names.expired() && writeCopy(1); });
+}
+
+// False: it is written, or can't be.
+bool Report::writeCopy(int portions) {
+    try {
+        for (; grid().pool().writeSome(*copiedNames_); --portions)
+            if (portions == 1) return true;
+        const std::string title = file_.empty() ? name() : file_.name();
+        recovery_.write(cube().source().key(),
+                        [names = copiedNames_, text = fileText(title, Names::InUse, copiedNames_.get())] {
+                            return grid::NamePool::join(*names, text);
+                        });
+    } catch (const std::exception& failure) {
+        tellNotCopied(failure);
+    }
+    copiedNames_.reset();
+    return false;
+}
+
+void Report::tellNotCopied(const std::exception& failure) {
+    changes_ = 0;  // the next change tries again
+    program_.user.tell(support::text(TextId::RecoveryNotWritten, {name(), failure.what()}));
 }
 
 // The grid's own content is as it was already.

@@ -180,9 +180,13 @@ class Report : private grid::Host, private cube::CubeHost {
     void followLine();
     void makeRoom();
     void keepCopy();
+    bool writeCopy(int portions);
+    void tellNotCopied(const std::exception& failure);
 
     enum class Names : bool { InUse, All };
-    std::string fileText(const std::string& title, Names names = Names::InUse) const;
+    // `written`: the names of a copy that only this program reads. They are to be joined with the text.
+    std::string fileText(const std::string& title, Names names = Names::InUse,
+                         const grid::NamePool::NameText* written = nullptr) const;
     std::string undoText() const;
     std::vector<std::string> readBesideGrid(pugi::xml_node report, Use use);
     void show(const std::string& undoText);
@@ -209,8 +213,8 @@ class Report : private grid::Host, private cube::CubeHost {
     std::unique_ptr<Content> content_;
     std::string untitled_;  // its name while it has no file
     RecoveryFile recovery_;
-    int changes_ = 0;  // since it was saved
-    std::chrono::steady_clock::time_point nextCopy_{};
+    std::shared_ptr<grid::NamePool::NameText> copiedNames_;  // of a copy that is being written
+    int changes_ = 0;                                        // since it was saved
     PageLayout pageLayout_;
     PdfChoice pdf_;
     std::string newsItem_;

@@ -2,6 +2,7 @@
 // questions get the answer that goes on, but no file is replaced that the caller didn't name.
 #pragma once
 
+#include <functional>
 #include <initializer_list>
 #include <string>
 #include <string_view>
@@ -31,6 +32,12 @@ class ReportUser : public cube::CubeHost {
     virtual std::string findReport(const std::string& /*missing*/) { return {}; }
     // The name under which to save a report that has none, or whose file can't be written. Empty: he gives up.
     virtual std::string nameReport(const std::string& /*title*/) { return {}; }
+
+    // Calls work() while he does nothing, until it says that nothing is left: false.
+    virtual void whenIdle(std::function<bool()> work) {
+        while (work()) {
+        }
+    }
 
     bool tell(const std::string& message) override {
         messages_.push_back(message);

@@ -63,6 +63,7 @@ void Report::save(const std::string& path) {
         throw ReportError(TextId::KeptInOtherForm, std::string(support::text(TextId::KeptInOtherForm)));
     file_.save(path, isText ? fileText(parts.name + parts.extension) : archive());
     isModified_ = false;
+    copiedNames_.reset();
     recovery_.discard();
     changes_ = 0;
 }

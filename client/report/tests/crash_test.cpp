@@ -94,6 +94,41 @@ TEST_F(CrashTest, LeavesACopyOfWhatWasNotSaved) {
     EXPECT_THAT(user.messages(), IsEmpty());
 }
 
+// So many names are written while the user does nothing. What he does in between is in the copy, too.
+TEST_F(CrashTest, CopiesLargeReportsInPortions) {
+    constexpr int items = 21'000;
+    queries::TreeCube shop{{{"Items", {}, {{.code = "All"}}}, {"Years", {}, {{.code = "Ever"}}}}};
+    for (int i = 0; i < items; ++i) shop.trees[0].members.push_back({"<" + std::to_string(i) + ">", "", {"All"}});
+    const std::string cube = file("items.mdc");
+    shop.build(server.client(), cube);
+    struct PatientUser : ReportUser {
+        void whenIdle(std::function<bool()> work) override { waiting = std::move(work); }
+        std::function<bool()> waiting;
+    };
+    killed(std::chrono::milliseconds(1), [&](auto&& tell) {
+        PatientUser patient;
+        Report report({server, patient, reports, {.mode = grid::Mode::Reporter, .recovers = true}}, cube);
+        const cube::Categories all = report.cube().dimension("Items").root().children();
+        change(report, grid::UndoText::AddCategory, [&](grid::Editor& edit) {
+            return edit.insert({AxisId::Rows, -1, 0}, all.ids(), grid::Insert::After);
+        });
+        EXPECT_TRUE(patient.waiting());
+        name(report, 1);
+        while (patient.waiting()) {
+        }
+        name(report, 2);  // the copy has arrived
+        tell(1);
+        ::pause();
+    });
+    const auto abandoned = abandonedReports();
+    ASSERT_THAT(abandoned, SizeIs(1));
+    const auto report = open(abandoned[0]);
+    const grid::Axis& rows = report->grid().axis(AxisId::Rows);
+    EXPECT_EQ(stepOf(*report), 1);
+    EXPECT_EQ(rows.count(), items);
+    EXPECT_EQ(rows.fullLabel(items - 1), "<20999>");
+}
+
 TEST_F(CrashTest, LeavesFilesAsTheyWereWhenSavingFails) {
     const std::string cube = build(), path = file("shop.qmx"), locked = file("locked.qmx");
     const auto report = open(cube);

@@ -95,6 +95,17 @@ void WindowUser::connectionLost(const std::string& message) {
     });
 }
 
+// Not within other work, which serves events, too.
+void WindowUser::whenIdle(std::function<bool()> work) {
+    constexpr std::chrono::milliseconds later{100};
+    const bool isBusy = desktop::Busy::running() || isStepping_;
+    QTimer::singleShot(isBusy ? later : std::chrono::milliseconds(0), &context_, [this, work = std::move(work)] {
+        bool goesOn = true;
+        if (!desktop::Busy::running() && !isStepping_ && !desktop::guarded([&] { goesOn = work(); })) return;
+        if (goesOn) whenIdle(work);
+    });
+}
+
 // ---- Questions and messages
 
 bool WindowUser::confirm(const report::Question& question) {

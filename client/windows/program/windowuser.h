@@ -38,6 +38,7 @@ class WindowUser : public report::ReportUser {
     // `tell` hears it when the work that noticed has ended.
     void onConnectionLost(std::function<void(const std::string& message)> tell) { lost_ = std::move(tell); }
     void connectionLost(const std::string& message) override;
+    void whenIdle(std::function<bool()> work) override;
 
   private:
     bool step();
