@@ -106,7 +106,7 @@ void ObjectSheet::goToRefused() {
         try {
             edited_->verify();
             return true;
-        } catch (const LwError&) {
+        } catch (const std::exception&) {
             return false;
         }
     };

@@ -34,8 +34,9 @@ struct Fields {
         bind(form.check("Hi&de the value"), settings.hideValue).usable([usable] { return usable; });
     }
     void share() {
-        if (settings.shares)
-            form.value("Shares:", settings.shares.name() + " [" + std::to_string(settings.shares.id()) + "]");
+        if (!settings.shares) return;
+        const std::string code = Edit<LwCategory>(settings.shares)->code;
+        form.value("Shares:", code + " [" + std::to_string(settings.shares.id()) + "]");
     }
     void lastUse() {
         const std::uint32_t date = copy.object() ? copy.object().lastUse() : 0;
