@@ -46,8 +46,11 @@ void DimensionBar::stand() {
         const auto [left, top, right, bottom] = kept_.corners;
         if (!isWindow()) setParent(home_, Qt::Tool);
         setWindowTitle(desktop::qt(std::string(support::text(TextId::DimensionLineTitle)) + scene_.report.name()));
-        setGeometry(left, top, right > left ? right - left : FloatingWidth,
+        QRect place(left, top, right > left ? right - left : FloatingWidth,
                     std::max(bottom - top, sizeHint().height()));
+        // The screen on which it was left may be gone.
+        if (!QApplication::screenAt(place.center())) place.moveCenter(home_->window()->geometry().center());
+        setGeometry(place);
         show();
     } else if (places) {
         places->removeWidget(this);

@@ -226,15 +226,18 @@ TEST_F(DimensionsTest, ComesBackFloatingFromTheArchive) {
     const QPoint empty(line().width() - 10, 10);
     test::slide(line(), empty, empty + QPoint(0, paper().height() / 2));
     ASSERT_TRUE(line().isWindow());
-    const QRect place(70, 90, 500, 60);  // where its frame was dragged
-    line().setGeometry(place);
     const std::string saved = settings.file("floats.qmr");
-    report().report().save(saved);
-    test::key("Ctrl+W");
-    ASSERT_TRUE(window.open(saved));
-    test::settle();
-    EXPECT_TRUE(line().isWindow());
-    EXPECT_EQ(line().geometry(), place);
+    const QRect place(70, 90, 500, 60), onAnotherScreen = place.translated(9000, 0);
+    for (const QRect& left : {place, onAnotherScreen}) {
+        line().setGeometry(left);  // where its frame was dragged
+        report().report().save(saved);
+        test::key("Ctrl+W");
+        ASSERT_TRUE(window.open(saved));
+        test::settle();
+        EXPECT_TRUE(line().isWindow());
+        EXPECT_EQ(line().geometry() == place, left == place);
+        EXPECT_TRUE(QApplication::screenAt(line().geometry().center()));
+    }
 }
 
 TEST_F(DimensionsTest, KeepsSearchesAsSubsets) {
