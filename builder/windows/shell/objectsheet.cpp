@@ -61,7 +61,7 @@ ObjectSheet::ObjectSheet(BuilderWindow& window, const ObjectKind& kind, std::uni
       edited_(std::move(edited)),
       savepoint_(std::make_unique<Savepoint>(window.document().model())),
       outer_(parentWidget() ? of(*parentWidget()) : nullptr) {
-    constexpr QSize Room{32, 17};  // in line heights: enough for most pages, so that the buttons stay where they are
+    constexpr QSize Room{34, 19};  // in line heights: enough for most pages, so that the buttons stay where they are
     pages().setMinimumSize(Room * fontMetrics().height());
     const LwObject object = edited_->object();
     QLineEdit* name = showName(kind.nameLabel(object), edited_->name(), [this] { showTitle(); });

@@ -28,7 +28,10 @@ void openDocument(const std::string& name, const QString& query = {}) {
     QUrl url = QUrl::fromLocalFile(desktop::qt(file));
     url.setQuery(query);
     constexpr int NoBrowser = 1;
-    if (!QDesktopServices::openUrl(url)) ask(messageOf({MessageId::CannotLaunchHelp, NoBrowser}));
+    if (QDesktopServices::openUrl(url)) return;
+    Message message = messageOf({MessageId::CannotLaunchHelp, NoBrowser});
+    message.text += "\nYou can open this page yourself:\n" + desktop::utf8(url.toString());
+    ask(message);
 }
 
 // The suite's books, where they are installed.
