@@ -5,6 +5,7 @@
 #include <QIcon>
 #include <QKeyEvent>
 #include <QWidget>
+#include <QWindow>
 
 #include "desktop/dialogs/ask.h"
 #include "desktop/guard.h"
@@ -33,6 +34,15 @@ QString messageOf(const std::exception_ptr& failure) {
     }
 }
 
+// The desktop sends keys to its active window alone. Qt misses which one that is when a question closes in front of
+// progress that ends at once, and would then pass over all shortcuts.
+void followKey(QObject* receiver) {
+    const auto* widget = qobject_cast<const QWidget*>(receiver);
+    const auto* pressed = widget ? widget->window()->windowHandle() : qobject_cast<const QWindow*>(receiver);
+    for (QWidget* window : QApplication::topLevelWidgets())
+        if (pressed && window->windowHandle() == pressed) return QApplication::setActiveWindow(window);
+}
+
 }  // namespace
 
 Application::Application(int& argc, char** argv, const char* name) : QApplication(argc, argv), name_(name) {
@@ -49,6 +59,7 @@ Application::Application(int& argc, char** argv, const char* name) : QApplicatio
 // Slots are connected through guard(); this is for the events of widgets that forgot.
 bool Application::notify(QObject* receiver, QEvent* event) {
     if (event->type() == QEvent::ApplicationPaletteChange) chooseIcons(palette());
+    if (event->type() == QEvent::ShortcutOverride && !activeWindow()) followKey(receiver);
     if (event->type() == QEvent::KeyPress && receiver->isWidgetType() &&
         static_cast<QKeyEvent*>(event)->key() == Qt::Key_F1 && showHelp_) {
         showHelp();

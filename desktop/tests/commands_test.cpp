@@ -8,6 +8,7 @@
 #include <QMenu>
 #include <QMenuBar>
 #include <QScreen>
+#include <QTest>
 #include <QToolBar>
 #include <QtTest/QTest>
 
@@ -112,6 +113,13 @@ TEST(Commands, AreAnsweredFromTheSelectionToTheProgram) {
     test::key("Del");
     EXPECT_EQ(text->text(), "b");
     EXPECT_TRUE(log.empty());
+    // Keys come from the desktop's active window, also when Qt has missed which one that is.
+    QApplication::setActiveWindow(nullptr);
+    log.clear();
+    QTest::keyClick(window.windowHandle(), Qt::Key_S, Qt::ControlModifier);
+    EXPECT_EQ(log, std::vector<std::string>{"program 4"});
+    view->setFocus();
+    log.clear();
     // And with no view that answers it, a plain key does nothing, though the program would.
     own.list.clear();
     view->document = nullptr;

@@ -150,6 +150,7 @@ void forgetModel() {
     UnlockModelFile();
     session().modelFile.clear();
     session().modelFileExists = false;
+    session().restart = false;  // an unfinished job goes with its model
     session().incrementalWarning = IncrementalWarning::None;
     authenticator() = {};
 }

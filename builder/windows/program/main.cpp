@@ -83,6 +83,7 @@ int main(int count, char** arguments) {
         desktop::Application program(none, arguments, "Loomwright");
         if (language::IsProductCustomized())
             program.setApplicationDisplayName(QString::fromStdString(language::GetProductCustomTitle()));
+        program.setWindowIcon(QIcon(QStringLiteral(":/icons/loomwright.svg")));
         program.onFailure(showFailure);
         program.onHelp(showHelp);
         desktop::guarded([&] { result = run(program, line); });

@@ -32,7 +32,6 @@ ModelView* viewIn(desktop::ChildWindow* window) {
 
 BuilderWindow::BuilderWindow(Document& document, WindowHost& host, const Registry& registry)
     : MainWindow("Loomwright"), document_(document), host_(host), registry_(registry), recent_(recentModelCount()) {
-    setWindowIcon(QIcon(QStringLiteral(":/icons/loomwright.svg")));
     desktop::setHelp(*this, 0);
     addHandlers();
     addCommands();

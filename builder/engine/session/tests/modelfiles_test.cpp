@@ -134,6 +134,9 @@ TEST_F(ModelFilesTest, AKilledProcessIsResumed) {
     EXPECT_FALSE(CanChangeModel());
     EXPECT_TRUE(CanChangeModel());
     EXPECT_EQ(SaveDocument(path), MessageId::None);
+    session().restart = true;
+    ASSERT_EQ(CreateQMDIL(""), MessageId::None);
+    EXPECT_FALSE(session().restart);  // another model has no unfinished job
     CloseModelIL();
     EXPECT_THAT(filesLeft(), testing::ElementsAre("sales.lmi"));
 }
