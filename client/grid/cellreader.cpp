@@ -191,6 +191,22 @@ CellReader::Positions CellReader::historyOf(const Axis& axis, Position position,
     return history;
 }
 
+std::vector<MemberId> CellReader::forecastHistory(const Axis& axis, Position position) const {
+    std::vector<MemberId> periods;
+    for (int level = 0; level < axis.levels(position, list_); ++level) {
+        const MemberId forecast = axis.at(position, level, list_);
+        if (axis.kind(forecast) != MemberKind::Forecast) continue;
+        const CellReader actual(state_, List::Actual, layer_);
+        int lowest = 0;
+        while (axis.home(position, lowest, list_).group != axis.home(forecast).group) ++lowest;
+        for (const Position period :
+             actual.historyOf(axis, axis.toActual(position, list_), forecast, timesFor(axis, forecast)))
+            periods.push_back(axis.at(period, lowest, List::Actual));
+        break;
+    }
+    return periods;
+}
+
 void CellReader::readForecasts(const Half& rows, const Half& columns, std::span<QmdsValue> out) const {
     const CellReader actual(state_, List::Actual, layer_);
     const auto project = [&](const Half& along, const Half& across, bool isColumn) {

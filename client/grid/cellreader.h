@@ -31,6 +31,8 @@ class CellReader {
     // Positions of the list; out: row by row.
     using Positions = std::vector<Position>;
     void read(const Positions& rows, const Positions& columns, std::span<QmdsValue> out) const;
+    // The periods from which the forecast at a position goes on, in time.
+    std::vector<MemberId> forecastHistory(const Axis& axis, Position position) const;
 
   private:
     enum class Kind : std::uint8_t { Plain, Calculated, Rank, Forecast, None };

@@ -153,9 +153,9 @@ void Report::openFile(const std::string& path) {
 std::vector<std::string> Report::read(pugi::xml_node report, Use use) {
     const pugi::xml_node connection = report.child("QMDSConnection"), content = report.child("ReportSpecification");
     if (use == Use::File) versions_.read(report.attribute("Product_version").value());
-    std::vector<std::string> missing = grid().readCustomSubsets(content);
+    refusedSubsets_ = grid().readCustomSubsets(content);
     grid().readNames(connection);
-    std::ranges::copy(readBesideGrid(report, use), std::back_inserter(missing));
+    std::vector<std::string> missing = readBesideGrid(report, use);
     grid().read(content);
     std::ranges::copy(grid().missing(), std::back_inserter(missing));
     return missing;
@@ -260,8 +260,11 @@ std::string failedSubsets(const Report& report) {
 
 }  // namespace
 
-void Report::tellMissing(std::vector<std::string> missing) const {
-    if (const std::string failed = failedSubsets(*this); !failed.empty()) program_.user.tell(failed);
+void Report::tellMissing(std::vector<std::string> missing) {
+    std::string failed = failedSubsets(*this);
+    for (const std::string& refused : std::exchange(refusedSubsets_, {}))
+        failed += (failed.empty() ? "" : "\n") + refused;
+    if (!failed.empty()) program_.user.tell(failed);
     constexpr std::size_t most = 20;
     std::ranges::sort(missing);
     missing.erase(std::ranges::unique(missing).begin(), missing.end());

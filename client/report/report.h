@@ -176,7 +176,7 @@ class Report : private grid::Host, private cube::CubeHost {
     void connect(const std::string& source, bool findMissing);
     std::vector<std::string> read(pugi::xml_node report, Use use);
     void fill();
-    void tellMissing(std::vector<std::string> missing) const;
+    void tellMissing(std::vector<std::string> missing);
     void followLine();
     void makeRoom();
     void keepCopy();
@@ -227,6 +227,7 @@ class Report : private grid::Host, private cube::CubeHost {
         std::string text = {};
         std::array<std::int32_t, 2> words = {};
     } others_;
+    std::vector<std::string> refusedSubsets_;  // why the cube can't show them; they stay in the report
     bool sharesLine_ = false;
     std::uint32_t lineVersion_ = 0;  // that others know
     bool isModified_ = false;

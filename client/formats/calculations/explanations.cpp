@@ -7,6 +7,7 @@
 #include <set>
 
 #include "client/formats/calculations/cellprogram.h"
+#include "client/grid/cellreader.h"
 #include "client/grid/gridstate.h"
 #include "client/grid/valuetext.h"
 #include "client/support/texts/texts.h"
@@ -75,10 +76,9 @@ class Explanation : public CellOutput {
         const auto known = static_cast<std::size_t>(std::clamp(method, 0, 2));
         const grid::Axis& other = report_.axis(crossing(id));
         const std::string label = other.fullLabel(other.toShown(place_.on(other.id())));
-        operands_.push_back(
-            {text(TextId::ForecastOfValue, {text(methods[known]), std::to_string(period + 1),
-                                            historyOn(report_.axis(id)), label, grid::valueText(value)}),
-             Strongest});
+        operands_.push_back({text(TextId::ForecastOfValue, {text(methods[known]), std::to_string(period + 1),
+                                                            historyOn(id), label, grid::valueText(value)}),
+                             Strongest});
         holdsForecast_ = true;
     }
     void begin(Token) override { begins_.push_back(operands_.size()); }
@@ -132,13 +132,12 @@ class Explanation : public CellOutput {
         int precedence;
     };
 
-    // The periods that a forecast follows.
-    static std::string historyOn(const grid::Axis& axis) {
+    std::string historyOn(AxisId id) const {
+        const grid::Axis& axis = report_.axis(id);
+        const grid::CellReader reader(report_.state(), grid::List::Actual, place_.layer);
         std::string labels;
-        axis.forEachMember([&](const grid::Axis::Home& home) {
-            if (axis.category(home) == 0 || axis.isSummary(home) || !axis.group(home).tree->isLeaf(home.node)) return;
-            labels += (labels.empty() ? "" : ", ") + axis.label(axis.member(home));
-        });
+        for (const grid::MemberId period : reader.forecastHistory(axis, place_.on(id)))
+            labels += (labels.empty() ? "" : ", ") + axis.label(period);
         return labels;
     }
 

@@ -39,5 +39,23 @@ TEST_F(ReportTest, SubsetsAreFilledAnewOrSayWhyNot) {
     EXPECT_THAT(user.messages()[0], HasSubstr("can't be shown: "));
 }
 
+TEST_F(ReportTest, SubsetsThatACubeCannotShowStayInTheReport) {
+    auto report = open(build());
+    cube::CustomSubset subset{.method = cube::CustomSubset::ByName, .name = "Teas", .dimension = "Products"};
+    subset.byName = {{"T", cube::NameSearch::Contains, {{"Products", "Tea"}, cube::SearchPlace::Lowest}}};
+    subset.create(report->cube());
+    report->grid().customSubsets().push_back(subset);
+    report->save(file("teas.qmx"));
+    report.reset();
+
+    build({"Tea"});
+    open(file("teas.qmx"))->save(file("teas.qmx"));
+    const auto said = user.messages();
+    EXPECT_THAT(said, testing::Contains(HasSubstr("The subset \"Teas\" can't be shown: ")));
+    EXPECT_THAT(said, testing::Each(testing::Not(testing::AllOf(HasSubstr("Teas"), HasSubstr("this is lost")))));
+    build();
+    EXPECT_THAT(open(file("teas.qmx"))->grid().customSubsets(), testing::SizeIs(1));
+}
+
 }  // namespace
 }  // namespace report

@@ -330,6 +330,17 @@ TEST_F(CalculatorTest, ExplainsForecasts) {
     EXPECT_EQ(calculator->explain(1, 3, -1),
               "Filter:\tAll products , All years , Sales\n\nValue:\t168\n\n"
               "Calculation:\t[Forecast (Trend) Horizon 2 (2024, 2025), Bread] = 168");
+
+    // The latest year first: time goes on as before, and products inside the years are no periods.
+    grid::Change more(report(), grid::UndoText::Sort);
+    EXPECT_EQ(report().edit().sort(AxisId::Columns, {grid::SortBy::Label, grid::SortOrder::Descending}),
+              grid::Outcome::Done);
+    more.done();
+    grid::Position forecast = 0;
+    while (report().axis(AxisId::Columns).kind(report().axis(AxisId::Columns).at(forecast, 0)) !=
+           grid::MemberKind::Forecast)
+        ++forecast;
+    EXPECT_THAT(calculator->explain(1, forecast, -1), testing::HasSubstr("(2024, 2025), Bread]"));
 }
 
 TEST_F(CalculatorTest, RefusesFilesWhereCalculationsAreMadeOfThemselves) {
