@@ -166,7 +166,11 @@ Edit<LwCurrencyTable> LwModel::newCurrencyTable() const {
 }
 Edit<LwCurrencyRecord> LwModel::newCurrency() const {
     Record::of(*this);
-    return EditState::begin<LwCurrencyRecord>([]() -> Ref<engine::Object> { return engine::CurrencyCreate(); });
+    return EditState::begin<LwCurrencyRecord>([]() -> Ref<engine::Object> {
+        // No text model with a currency but no table can be opened.
+        if (!engine::ApplicationHasCurrencyTable()) raise(MessageId::CurrencyTableNotFound);
+        return engine::CurrencyCreate();
+    });
 }
 
 LwCurrencyTable LwModel::currencyTable(CurrencyTableKind kind) const {

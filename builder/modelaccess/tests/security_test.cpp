@@ -152,6 +152,7 @@ TEST(Currencies, HaveRatesForTheirDates) {
         edit->unique = true;
         if (edit->period.function == DateFunction::Month) months = edit.update();
     }
+    EXPECT_EQ(failureOf([&] { shop.model.newCurrency().update(); }).number, MessageId::CurrencyTableNotFound);
     Edit<LwCurrencyTable> table = shop.model.newCurrencyTable();
     table.update();
     EXPECT_EQ(shop.model.currencyTable(CurrencyTableKind::Base), table.object());
