@@ -274,7 +274,7 @@ struct StoredName {
     int dimension;
     QmdsId id;
     bool isLevel;
-    std::string code;
+    std::string_view code;  // in the document
 };
 
 }  // namespace
@@ -397,7 +397,7 @@ void NamePool::readNames(pugi::xml_node pool, const std::vector<QmdsId>& dimensi
         } else if (name.id == 0 || (!isUnchanged && (rows.texts.front()[i] != name.code ||
                                                      rows.records[i].dimension != dimensions[name.dimension]))) {
             name.id = 0;
-            names.codes.push_back({static_cast<std::uint32_t>(name.dimension), name.code});
+            names.codes.push_back({static_cast<std::uint32_t>(name.dimension), std::string(name.code)});
         }
     }
     const cube::Resolved found = names.codes.empty() ? cube::Resolved() : cube_->resolve(names);
@@ -409,9 +409,9 @@ void NamePool::readNames(pugi::xml_node pool, const std::vector<QmdsId>& dimensi
             numbers_.edit(name.id) = name.number;
             continue;
         }
-        missing_.push_back({name.dimension, name.code});
+        missing_.push_back({name.dimension, std::string(name.code)});
         put(name.number, Kind::Missing, missing_.size() - 1);
-        missingNumbers_[{name.dimension, std::move(name.code)}] = name.number;
+        missingNumbers_[{name.dimension, std::string(name.code)}] = name.number;
     }
 }
 

@@ -53,8 +53,9 @@ Report::Report(const Program& program, const std::string& source)
 Report::Report(const Program& program, const Report& original)
     : program_(program), history_(program.options.undoSteps) {
     begin(original.name(), [&] {
+        std::string text = original.fileText(original.name());
         pugi::xml_document document;
-        const pugi::xml_node report = parseReport(document, original.fileText(original.name()), original.name());
+        const pugi::xml_node report = parseReport(document, text, original.name());
         untitled_ = support::text(TextId::UntitledReport, {std::to_string(program_.reports.newNumber())});
         connect(original.cube().source().text(), false);
         read(report, Use::File);
@@ -142,7 +143,7 @@ void Report::openFile(const std::string& path) {
     std::string bytes = file_.read();
     if (kindOf(path) == FileKind::Archive) return bytes.empty() ? openCube("") : tellMissing(readArchive(bytes));
     pugi::xml_document document;
-    const pugi::xml_node report = parseReport(document, std::move(bytes), file_.path());
+    const pugi::xml_node report = parseReport(document, bytes, file_.path());
     // So the report was called when it was left.
     untitled_ = platform::splitPath(report.parent().child("HEAD").child("TITLE").text().get()).name;
     connect(readSource(report.child("QMDSConnection")), true);

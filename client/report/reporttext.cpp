@@ -118,9 +118,9 @@ pugi::xml_node beginReport(pugi::xml_document& document, const std::string& titl
     return report;
 }
 
-pugi::xml_node parseReport(pugi::xml_document& document, std::string text, const std::string& path) {
+pugi::xml_node parseReport(pugi::xml_document& document, std::string& text, const std::string& path) {
     convert(text, path);
-    const auto parsed = document.load_buffer(text.data(), text.size());
+    const auto parsed = document.load_buffer_inplace(text.data(), text.size());
     if (!parsed)
         throw ReportError(TextId::NotAReport, support::text(TextId::NotAReport, {path}), AutomationError::Damaged);
     const pugi::xml_node report = require(require(document, "Document", path), "QuellmarkReport", path);

@@ -35,8 +35,9 @@ class Versions {
 
 // The element `QuellmarkReport` of a new file.
 pugi::xml_node beginReport(pugi::xml_document& document, const std::string& title, const Versions& versions);
-// That of a file. Throws ReportError: damaged, foreign, too deep. Any encoding that the text declares is read.
-pugi::xml_node parseReport(pugi::xml_document& document, std::string text, const std::string& path);
+// That of a file. Throws ReportError: damaged, foreign, too deep. Any encoding that the text declares is read. The
+// document lies in the text, which must outlive it.
+pugi::xml_node parseReport(pugi::xml_document& document, std::string& text, const std::string& path);
 // What both forms of a report's file must have. Throws ReportError.
 void checkReport(pugi::xml_node report, const std::string& path);
 
