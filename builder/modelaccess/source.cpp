@@ -191,8 +191,11 @@ Outcome storeQuery(Ref<Query> query, const Stored& given) {
         return MessageId::SilentCancel;
     if (const Outcome error = engine::QueryUpdate(query, settings); error != MessageId::None) return error;
     if (before.name.empty()) return MessageId::None;  // a new one
-    engine::QueryChangeAllDataSource(query, before.clientPath, settings.clientPath, before.serverPath,
-                                     settings.serverPath);
+    // A file that is only named in full now hasn't moved.
+    const bool stays =
+        engine::SetFullSourcePathName(before.clientPath) == engine::SetFullSourcePathName(settings.clientPath);
+    engine::QueryChangeAllDataSource(query, stays ? settings.clientPath : before.clientPath, settings.clientPath,
+                                     before.serverPath, settings.serverPath);
     engine::QueryChangeAllLocation(query, before.onServer, settings.onServer);
     return MessageId::None;
 }

@@ -88,6 +88,7 @@ TEST_F(Lists, TakeTheCurrentPeriod) {
 
 TEST_F(Lists, ReadTheSameFilesFromAnotherFolder) {
     document.save(folder.file("moved.mdl"));
+    EXPECT_FALSE(host.find(MessageId::ApplyPathToAllSources));  // none of them has moved
     document.undo();
     document.generateCategories();
     document.open(folder.file("moved.mdl"));
