@@ -141,6 +141,8 @@ class Connection {
     const Table& table() const {
         if constexpr (std::is_same_v<Table, QmdsDriverUpdateOps>)
             return driver->update;
+        else if constexpr (std::is_same_v<Table, QmdsDriverManyOps>)
+            return driver->many;
         else
             return driver->query;
     }

@@ -1,5 +1,5 @@
-// What a driver is to the data-server API: two tables of functions, bound by name from the driver's library. Both
-// tables, the names and the binding loop come from the one list in driveroperations.def.
+// What a driver is to the data-server API: tables of functions, bound by name from the driver's library. The tables,
+// the names and the binding loop come from the one list in driveroperations.def.
 #pragma once
 
 #include <array>
@@ -21,6 +21,12 @@ struct QmdsDriverUpdateOps {
 #include "dataserver/api/driveroperations.def"
 };
 
+// Those for many records at once. One that the driver lacks is null.
+struct QmdsDriverManyOps {
+#define MANY(name, result, ...) result (*name)(__VA_ARGS__) = nullptr;
+#include "dataserver/api/driveroperations.def"
+};
+
 namespace qmds {
 
 enum class Need : std::uint8_t { Required, Optional, Never };
@@ -37,6 +43,10 @@ inline constexpr DriverOperation queryOperations[] = {
 };
 inline constexpr DriverOperation updateOperations[] = {
 #define UPDATE(name, ...) {#name, Need::Required},
+#include "dataserver/api/driveroperations.def"
+};
+inline constexpr DriverOperation manyOperations[] = {
+#define MANY(name, ...) {#name, Need::Optional},
 #include "dataserver/api/driveroperations.def"
 };
 

@@ -18,5 +18,6 @@
 extern "C" {
 #define QUERY(name, need, result, ...) result DRIVER_EXPORT(name)(__VA_ARGS__);
 #define UPDATE(name, result, ...) result DRIVER_EXPORT(name)(__VA_ARGS__);
+#define MANY(name, result, ...) result DRIVER_EXPORT(name)(__VA_ARGS__);
 #include "dataserver/api/driveroperations.def"
 }

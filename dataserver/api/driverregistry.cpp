@@ -60,6 +60,7 @@ platform::Result<Driver*, Error> DriverRegistry::bind(const SourceType& type, pl
     if (!complete) return platform::fail(Error::DriverUnusable);
     if (driver->writesCubes && !bindTable(driver->library, prefix, updateOperations, &driver->update))
         return platform::fail(Error::DriverUnusable);
+    if (driver->writesCubes) bindTable(driver->library, prefix, manyOperations, &driver->many);
 
     driver->context = query.Initial(driver->type.c_str());
     if (driver->context == nullptr) return platform::fail(Error::DriverUnusable);

@@ -24,6 +24,7 @@ struct Driver {
     platform::Library library;
     QmdsDriverOps query;
     QmdsDriverUpdateOps update;
+    QmdsDriverManyOps many;
     void* context = nullptr;
 };
 

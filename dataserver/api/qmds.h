@@ -302,6 +302,8 @@ QmdsStatus qmdsInsertData(QmdsConnection connection, const QmdsId* categories, c
 // often the rows were summed up: 0 in the finest partitions, the most in the one without head.
 QmdsStatus qmdsInsertPartitionData(QmdsConnection connection, std::uint16_t height, QmdsId head,
                                    const QmdsId* categories, const QmdsValue* values);
+// The same for many rows of one partition, in less time. Of those before one that is refused some are taken.
+QmdsStatus qmdsInsertPartitionRows(QmdsConnection connection, std::uint16_t height, QmdsId head, const QmdsRows* rows);
 QmdsStatus qmdsGetPartitionInfo(QmdsConnection connection, std::uint16_t partition, std::uint16_t* level,
                                 QmdsId* headCategory, std::uint32_t* rows);
 // leafKind: 1 missing, 2 constant, 3 the measure.

@@ -120,6 +120,15 @@ static_assert(sizeof(QmdsCubeStatus) == 40 && sizeof(QmdsCubeInfo) == 640);
 static_assert(offsetof(QmdsCubeInfo, classes) == 610 && offsetof(QmdsCubeInfo, lastClass) == 628);
 static_assert(std::is_trivially_copyable_v<QmdsCubeInfo>);
 
+// Rows to be inserted, one behind the other: for each its categories, ended by 0, and its values.
+struct QmdsRows {
+    std::uint32_t count;
+    std::uint16_t categoriesOfRow;  // with the 0
+    std::uint16_t valuesOfRow;
+    const QmdsId* categories;
+    const QmdsValue* values;
+};
+
 // One text of an object, as the API hands out several at once. An id of 0 ends such a list.
 struct QmdsTextEntry {
     QmdsId id;

@@ -90,6 +90,23 @@ QmdsStatus qmdsDeleteCurrency(QmdsConnection number, const char* code) {
         code);
 }
 
+QmdsStatus qmdsInsertPartitionRows(QmdsConnection number, std::uint16_t height, QmdsId head, const QmdsRows* rows) {
+    return call(
+        Operation::InsertPartitionData, number,
+        [&](Connection& connection) -> QmdsStatus {
+            if (rows == nullptr) return connection.fail(Error::InvalidArgument);
+            if (const auto done = connection.offer(&QmdsDriverManyOps::InsertPartitionRows, height, head, rows))
+                return *done;
+            QmdsStatus status = StatusOk;
+            for (std::size_t row = 0; row < rows->count && status == StatusOk; ++row)
+                status = connection.forward(&QmdsDriverUpdateOps::InsertPartitionData, height, head,
+                                            rows->categories + row * rows->categoriesOfRow,
+                                            rows->values + row * rows->valuesOfRow);
+            return status;
+        },
+        height, head, rows ? rows->count : 0);
+}
+
 QmdsStatus qmdsGetPartitionInfo(QmdsConnection number, std::uint16_t partition, std::uint16_t* level,
                                 QmdsId* headCategory, std::uint32_t* rows) {
     return call(

@@ -132,28 +132,28 @@ void CellMerger::close(Group& group, MergeStep step) {
 }
 
 // Closes the groups below `upTo` and puts each into the next one; above the last one, into the cube.
-bool CellMerger::passOn(MergeStep upTo, const Cell& cell) {
+void CellMerger::passOn(MergeStep upTo, Records& cells) {
     std::byte* last = nullptr;
     for (MergeStep step = first_; static_cast<std::size_t>(step) < MergeSteps; step = after(step)) {
         if (!needed_[static_cast<std::size_t>(step)]) continue;
         Group& group = groups_[static_cast<std::size_t>(step)];
         if (last) join(group, step, last);
-        if (step == upTo) return true;
-        if (!group.used) return true;
+        if (step == upTo || !group.used) return;
         close(group, step);
         group.used = false;
         last = group.record.data();
     }
-    return cell(last);
+    cells.insert(cells.end(), last, last + layout_.size());
 }
 
-bool CellMerger::merge(WorkSet& records, const Cell& cell) {
+void CellMerger::add(const std::byte* record, Records& cells) {
     Group& first = groups_[static_cast<std::size_t>(first_)];
-    while (const std::byte* next = records.next()) {
-        if (first.used && !passOn(stepOf(next), cell)) return false;
-        join(first, first_, next);
-    }
-    return !first.used || passOn(NewCell, cell);
+    if (first.used) passOn(stepOf(record), cells);
+    join(first, first_, record);
+}
+
+void CellMerger::finish(Records& cells) {
+    if (groups_[static_cast<std::size_t>(first_)].used) passOn(NewCell, cells);
 }
 
 }  // namespace engine

@@ -1,11 +1,11 @@
-// Makes one record of those that lie in the same cell.
+// Makes one record of those that lie in the same cell. Many records are merged on all cores: cellblocks.h.
 //
 // Sorted records come in groups within groups: equal in all words (duplicates), of one period, of one cell. Each group
 // is merged by the rollup that its measures have for it, and its averages are divided, before it goes into the next.
 #pragma once
 
 #include <array>
-#include <functional>
+#include <vector>
 
 #include "builder/engine/build/workset.h"
 
@@ -31,9 +31,10 @@ class CellMerger {
   public:
     CellMerger(const RecordLayout& layout, const MergeRules& rules);
 
-    // Calls cell(record) for each cell of a sorted set. Stops when it answers false.
-    using Cell = std::function<bool(std::byte* record)>;
-    bool merge(WorkSet& records, const Cell& cell);
+    // Takes the next of sorted records. Adds each cell that is whole by then to others, one behind the other.
+    void add(const std::byte* record, Records& cells);
+    // After the last record, or before one of another cell that somebody else takes.
+    void finish(Records& cells);
 
     // How often a measure's sum wrapped or its weights were zero, by value.
     const std::vector<std::uint32_t>& overflows() const { return overflows_; }
@@ -51,7 +52,7 @@ class CellMerger {
     MergeStep stepOf(const std::byte* next) const;
     void join(Group& group, MergeStep step, const std::byte* next);
     void close(Group& group, MergeStep step);
-    bool passOn(MergeStep upTo, const Cell& cell);
+    void passOn(MergeStep upTo, Records& cells);
 
     RecordLayout layout_;
     const MergeRules& rules_;

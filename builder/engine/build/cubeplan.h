@@ -105,6 +105,7 @@ class CubePlan {
     bool knowsWeights() const;
     // Gives averages the weights that are known once the rows of a cell are merged.
     void weighCell(const RecordView& cell) const;
+    bool weighsCells() const { return !weighted_.empty(); }  // else each cell is the row that the cube gets for it
     // Calls row(record) for each row that the cube gets for a cell: mostly the cell itself. Where a measure has not the
     // sum that weighs an average, the average goes into a row with its own weight, and the rest into another.
     using Row = std::function<Outcome(std::byte* record)>;

@@ -21,6 +21,7 @@
 #include "platform/directory/directory.h"
 #include "platform/result.h"
 #include "platform/stream/stream.h"
+#include "platform/threads/workpool.h"
 
 namespace engine {
 namespace {
@@ -62,10 +63,9 @@ ClearText storedPasswordOf(Ref<CubeDefinition> cube) {
     return previousPassword(cube, password) ? password : passwordOf(cube);
 }
 
-QmdsValue valueOf(Ref<Measure> measure, double value) {
+QmdsValue valueOf(double value, unsigned scale) {
     if (std::isnan(value)) return QmdsValue::absent(qmds::State::Missing);
-    // The cube divides by it.
-    for (unsigned i = 0; i < MeasureScale(measure); ++i) value *= 10;
+    for (; scale > 0; --scale) value *= 10;
     const auto whole = static_cast<std::int32_t>(std::clamp(value, -0x1p31, 0x1p31 - 1));
     return whole == value ? QmdsValue::int32(whole) : QmdsValue::float64(value);
 }
@@ -300,37 +300,59 @@ bool CubeWriter::prepareRows() {
     for (const QmdsId id : file_.rowMeasures()) {
         const auto found = std::ranges::find_if(
             plan_.measures(), [id](const CubePlan::MeasurePlan& plan) { return plan.measure->id == id; });
-        measureOf_.push_back(static_cast<std::size_t>(found - plan_.measures().begin()));
+        const bool hasValue = found != plan_.measures().end() && found->slot >= 0;
+        columns_.push_back(hasValue ? ValueColumn{found->slot, MeasureScale(found->measure)} : ValueColumn{});
     }
     row_.push_back(0);
-    values_.assign(measureOf_.size(), QmdsValue::absent(qmds::State::Missing));
+    values_.resize(columns_.size());
     ids_.resize(planned.size());
     return file_.writeRowMeasures();
 }
 
-Outcome CubeWriter::write(std::byte* bytes, std::uint16_t height, QmdsId head) {
-    const RecordView record(bytes, plan_.layout());
-    for (std::size_t i = 0; i < dimensionOf_.size(); ++i) {
-        const std::size_t dimension = dimensionOf_[i];
-        if (dimension == ids_.size()) continue;
-        const CategoryNumber number = record.word(dimension);
-        std::vector<QmdsId>& ids = ids_[dimension];
-        if (ids.size() <= number) {
-            const CategoryNumbers& categories = *plan_.dimensions()[dimension].categories;
-            for (std::size_t n = ids.size(); n < categories.size(); ++n)
-                ids.push_back(ObjectUniqueId(categories[static_cast<CategoryNumber>(n)]));
-        }
-        row_[i] = ids[number];
+// Those of categories that came since the last call.
+void CubeWriter::findIds() {
+    for (std::size_t dimension = 0; dimension < ids_.size(); ++dimension) {
+        const CategoryNumbers& categories = *plan_.dimensions()[dimension].categories;
+        for (std::size_t n = ids_[dimension].size(); n < categories.size(); ++n)
+            ids_[dimension].push_back(ObjectUniqueId(categories[static_cast<CategoryNumber>(n)]));
     }
-    for (std::size_t i = 0; i < values_.size(); ++i) {
-        if (measureOf_[i] >= plan_.measures().size()) continue;
-        const CubePlan::MeasurePlan& measure = plan_.measures()[measureOf_[i]];
-        if (measure.slot >= 0)
-            values_[i] = valueOf(measure.measure, record.value(static_cast<std::size_t>(measure.slot)));
-    }
+}
+
+void CubeWriter::fillRow(const RecordView& record, QmdsId* categories, QmdsValue* values) const {
+    for (std::size_t i = 0; i < dimensionOf_.size(); ++i)
+        if (const std::size_t dimension = dimensionOf_[i]; dimension < ids_.size())
+            categories[i] = ids_[dimension][record.word(dimension)];
+    for (const ValueColumn& column : columns_)
+        *values++ = column.slot < 0 ? QmdsValue::absent(qmds::State::Missing)
+                                    : valueOf(record.value(column.slot), column.scale);
+}
+
+Outcome CubeWriter::write(std::byte* record, std::uint16_t height, QmdsId head) {
+    findIds();
+    fillRow(RecordView(record, plan_.layout()), row_.data(), values_.data());
     const bool done = isNew() ? file_.insertRow(height, head, row_.data(), values_.data(), values_.size())
                               : file_.insertRow(row_.data(), values_.data(), values_.size());
     return done ? MessageId::None : failure();
+}
+
+Outcome CubeWriter::write(std::span<Records> cells, std::size_t recordSize, std::uint16_t height) {
+    if (!isNew() || file_.showsRows()) return CellSink::write(cells, recordSize, height);
+    findIds();
+    std::vector<std::size_t> starts = {0};
+    for (const Records& piece : cells) starts.push_back(starts.back() + piece.size() / recordSize);
+    const RowQueue::Room room = file_.insertRows(height, starts.back(), row_.size(), values_.size());
+    if (!room.categories) return failure();
+    platform::WorkPool::shared().run(cells.size(), [&](std::size_t piece, unsigned) {
+        QmdsId* categories = room.categories + starts[piece] * row_.size();
+        QmdsValue* values = room.values + starts[piece] * values_.size();
+        for (std::size_t at = 0; at < cells[piece].size(); at += recordSize) {
+            std::ranges::copy(row_, categories);
+            fillRow(RecordView(&cells[piece][at], plan_.layout()), categories, values);
+            categories += row_.size();
+            values += values_.size();
+        }
+    });
+    return MessageId::None;
 }
 
 Outcome CubeWriter::settle() {

@@ -26,6 +26,7 @@ class CubeWriter : public CellSink {
     // Only a new cube does: in one that has rows each finds its partition itself.
     bool takesPartitions() const override { return isNew(); }
     Outcome write(std::byte* record, std::uint16_t height, QmdsId head) override;
+    Outcome write(std::span<Records> cells, std::size_t recordSize, std::uint16_t height) override;
     Outcome settle() override;
     void traceSize(std::size_t records);  // that are written next
     // The file beside the cube that names the members of a time-based partitioned one: codes of categories, and paths.
@@ -41,6 +42,8 @@ class CubeWriter : public CellSink {
     Outcome checkOwner();
     Outcome writePassword();
     bool prepareRows();
+    void findIds();
+    void fillRow(const RecordView& record, QmdsId* categories, QmdsValue* values) const;
     Outcome failure() const;  // of the data server
 
     CubePlan& plan_;
@@ -50,7 +53,11 @@ class CubeWriter : public CellSink {
     std::vector<QmdsId> row_;
     std::vector<QmdsValue> values_;
     std::vector<std::size_t> dimensionOf_;  // of the plan, by place in the row; past the end likewise
-    std::vector<std::size_t> measureOf_;    // likewise; past the end for one that the plan doesn't have
+    struct ValueColumn {
+        int slot = -1;       // in records; none for a measure that has no value there, or that the plan doesn't have
+        unsigned scale = 0;  // the cube divides by so many powers of ten
+    };
+    std::vector<ValueColumn> columns_;      // by place in the row
     std::vector<std::vector<QmdsId>> ids_;  // by dimension of the plan and number of the category
 };
 

@@ -1,9 +1,11 @@
 // From records to cube files.
 #include <algorithm>
+#include <chrono>
 #include <filesystem>
 
 #include "builder/engine/build/build.h"
 #include "builder/engine/build/buildlist.h"
+#include "builder/engine/build/cellblocks.h"
 #include "builder/engine/build/cubewriter.h"
 #include "builder/engine/build/loaderfiles.h"
 #include "builder/engine/build/modelcheck.h"
@@ -244,28 +246,40 @@ Outcome Build::writePass(CubeWork& work, CellSink& sink, const WritePass& pass, 
     const CubePlan::Row write = [&](std::byte* row) {
         return sink.write(row, static_cast<std::uint16_t>(pass.number), headId);
     };
-    CellMerger merger(plan.layout(), pass.rules);
-    merger.merge(*work.records, [&](std::byte* cell) {
+    const auto writeCell = [&](std::byte* cell) {
         const RecordView record(cell, plan.layout());
         const CategoryNumber head = pass.division ? order.table[record.word(order.word)] : NoCategory;
         if (pass.division) headId = (*work.plan.dimensions()[order.word].categories)[head]->id;
         if (pass.number == 0) plan.weighCell(record);
-        error = plan.eachRow(cell, write);
-        constexpr std::int64_t BetweenPolls = 1 << 16;
-        if (++written % BetweenPolls == 0) {
-            if (error == MessageId::None) error = sink.settle();
-            if (error == MessageId::None && isStopped()) error = fail(MessageId::Cancelled);
-        }
-        if (!pass.division || error != MessageId::None) return error == MessageId::None;
+        TRY(plan.eachRow(cell, write));
+        if (!pass.division) return Outcome(MessageId::None);
         std::byte* const copy = next.add(1);
         std::memcpy(copy, cell, plan.layout().size());
         summarize(RecordView(copy, plan.layout()), order.word, head, plan);
-        return true;
-    });
+        return Outcome(MessageId::None);
+    };
+    const std::size_t size = plan.layout().size();
+    const bool areRows = !pass.division && !plan.weighsCells();
+    CellBlocks blocks(*work.records, pass.rules);
+    using Clock = std::chrono::steady_clock;
+    Clock::time_point lastPoll = Clock::now();
+    for (std::span<Records> cells; error == MessageId::None && !(cells = blocks.next()).empty();) {
+        if (areRows) error = sink.write(cells, size, static_cast<std::uint16_t>(pass.number));
+        for (Records& piece : cells) {
+            written += static_cast<std::int64_t>(piece.size() / size);
+            for (std::size_t at = 0; !areRows && error == MessageId::None && at < piece.size(); at += size)
+                error = writeCell(&piece[at]);
+        }
+        constexpr std::chrono::milliseconds BetweenPolls(100);
+        if (error != MessageId::None || Clock::now() - lastPoll < BetweenPolls) continue;
+        lastPoll = Clock::now();
+        error = sink.settle();
+        if (error == MessageId::None && isStopped()) error = fail(MessageId::Cancelled);
+    }
     if (error == MessageId::None) error = sink.settle();
     if (error == MessageId::None) error = work.records->error();
     if (error == MessageId::None) error = next.error();
-    if (error == MessageId::None) error = reportOverflows(plan, merger.overflows());
+    if (error == MessageId::None) error = reportOverflows(plan, blocks.overflows());
     if (error != MessageId::None) return error;
     logLine(MessageId::LogWriteEnd, remaining);
     work.records->swap(next);

@@ -1,5 +1,6 @@
 #include "builder/engine/build/rowqueue.h"
 
+#include <algorithm>
 #include <utility>
 
 namespace engine {
@@ -10,37 +11,59 @@ constexpr std::size_t RowsAtOnce = 1 << 13;
 }  // namespace
 
 bool RowQueue::add(std::uint16_t height, QmdsId head, const QmdsId* categories, const QmdsValue* values) {
-    next_.partitions.emplace_back(height, head);
-    next_.categories.insert(next_.categories.end(), categories, categories + next_.width);
-    next_.values.insert(next_.values.end(), values, values + next_.measures);
-    if (next_.partitions.size() < RowsAtOnce) return true;
-    if (!taken()) return false;
-    sending_ = std::async(std::launch::async | std::launch::deferred, [rows = takeNext()] { return rows.send(); });
+    const Room room = add(height, head, 1);
+    if (!room.categories) return false;
+    std::copy_n(categories, categories_, room.categories);
+    std::copy_n(values, values_, room.values);
     return true;
 }
 
-bool RowQueue::settle() {
-    return taken() && takeNext().send();
+RowQueue::Room RowQueue::add(std::uint16_t height, QmdsId head, std::size_t rows) {
+    if (next_.count >= RowsAtOnce && !sendNext()) return {};
+    const std::size_t first = next_.count;
+    next_.count += rows;
+    if (next_.categories.size() < next_.count * categories_ || next_.values.size() < next_.count * values_) {
+        const std::size_t room = std::max(next_.count, RowsAtOnce);
+        next_.categories.resize(room * categories_);
+        next_.values.resize(room * values_);
+    }
+    if (next_.runs.empty() || next_.runs.back().head != head || next_.runs.back().height != height)
+        next_.runs.push_back({height, head, 0});
+    next_.runs.back().rows += static_cast<std::uint32_t>(rows);
+    return {next_.categories.data() + first * categories_, next_.values.data() + first * values_};
 }
 
-RowQueue::Rows RowQueue::takeNext() {
-    Rows rows = std::exchange(next_, {next_.cube, next_.width, next_.measures});
-    next_.partitions.reserve(RowsAtOnce);
-    next_.categories.reserve(RowsAtOnce * next_.width);
-    next_.values.reserve(RowsAtOnce * next_.measures);
-    return rows;
+bool RowQueue::settle() {
+    const bool done = taken() && send(next_);
+    clear(next_);
+    return done;
+}
+
+bool RowQueue::sendNext() {
+    if (!taken()) return false;
+    std::swap(next_, sent_);
+    clear(next_);
+    sending_ = std::async(std::launch::async | std::launch::deferred, [this] { return send(sent_); });
+    return true;
+}
+
+void RowQueue::clear(Rows& rows) {
+    rows.runs.clear();
+    rows.count = 0;
 }
 
 bool RowQueue::taken() {
     return !sending_.valid() || sending_.get();
 }
 
-bool RowQueue::Rows::send() const {
-    for (std::size_t i = 0; i < partitions.size(); ++i) {
-        const auto& [height, head] = partitions[i];
-        if (qmdsInsertPartitionData(cube, height, head, &categories[i * width], values.data() + i * measures) !=
-            qmds::StatusOk)
-            return false;
+bool RowQueue::send(const Rows& rows) const {
+    QmdsRows run{0, static_cast<std::uint16_t>(categories_), static_cast<std::uint16_t>(values_),
+                 rows.categories.data(), rows.values.data()};
+    for (const Rows::Run& one : rows.runs) {
+        run.count = one.rows;
+        if (qmdsInsertPartitionRows(cube_, one.height, one.head, &run) != qmds::StatusOk) return false;
+        run.categories += run.count * categories_;
+        run.values += run.count * values_;
     }
     return true;
 }

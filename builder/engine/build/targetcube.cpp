@@ -402,7 +402,7 @@ bool TargetCube::insertRow(const QmdsId* categories, const QmdsValue* values, st
 
 bool TargetCube::insertRow(std::uint16_t height, QmdsId head, const QmdsId* categories, const QmdsValue* values,
                            std::size_t measures) {
-    if (trace_.shows(CubeCall::InsertPartitionData) || trace_.showsData()) {
+    if (showsRows()) {
         if (trace_.shows(CubeCall::InsertPartitionData))
             trace_.row(CubeCall::InsertPartitionData, categories, values, measures, height, head);
         if (trace_.showsData()) trace_.dataRow(cube_, categories, values, measures);
@@ -416,6 +416,18 @@ bool TargetCube::insertRow(std::uint16_t height, QmdsId head, const QmdsId* cate
     if (rows_->add(height, head, categories, values)) return true;
     rows_.reset();
     return false;
+}
+
+RowQueue::Room TargetCube::insertRows(std::uint16_t height, std::size_t rows, std::size_t categories,
+                                      std::size_t values) {
+    if (!rows_) rows_ = std::make_unique<RowQueue>(cube_, categories, values);
+    const RowQueue::Room room = rows_->add(height, 0, rows);
+    if (!room.categories) rows_.reset();
+    return room;
+}
+
+bool TargetCube::showsRows() const {
+    return trace_.shows(CubeCall::InsertPartitionData) || trace_.showsData();
 }
 
 bool TargetCube::settleRows() {

@@ -98,7 +98,10 @@ class TargetCube {
     bool insertRow(const QmdsId* categories, const QmdsValue* values, std::size_t measures);
     bool insertRow(std::uint16_t height, QmdsId head, const QmdsId* categories, const QmdsValue* values,
                    std::size_t measures);
-    bool settleRows();  // waits until they have arrived
+    // Room for many new rows without a head, to be filled before the next call. Not while showsRows().
+    RowQueue::Room insertRows(std::uint16_t height, std::size_t rows, std::size_t categories, std::size_t values);
+    bool showsRows() const;  // in the trace
+    bool settleRows();       // waits until they have arrived
 
   private:
     template <class Call, class... Shown>

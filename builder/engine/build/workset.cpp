@@ -103,6 +103,23 @@ std::byte* WorkSet::nextInMemory() {
     return &block_[ready_++ * size];
 }
 
+std::span<const std::byte> WorkSet::nextBlock() {
+    const std::size_t size = layout_.size();
+    if (error_ != MessageId::None) return {};
+    if (parts_.empty() && !order_.empty()) {
+        if (ready_ == readyEnd_ && at_ < count_) gather();
+        const std::span<const std::byte> block(block_.data() + ready_ * size, (readyEnd_ - ready_) * size);
+        at_ += readyEnd_ - ready_;
+        ready_ = readyEnd_;
+        return block;
+    }
+    std::size_t count = 0;
+    block_.resize(BlockRecords * size);
+    for (const std::byte* record; count < BlockRecords && (record = next()); ++count)
+        std::memcpy(&block_[count * size], record, size);
+    return {block_.data(), count * size};
+}
+
 std::byte* WorkSet::next() {
     if (error_ != MessageId::None) return nullptr;
     return parts_.empty() ? nextInMemory() : nextOfParts();

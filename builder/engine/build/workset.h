@@ -36,6 +36,9 @@ struct RecordLayout {
     std::size_t size() const { return valuesAt() + values * sizeof(double); }
 };
 
+// Records one behind the other.
+using Records = std::vector<std::byte>;
+
 class RecordView {
   public:
     RecordView(std::byte* record, const RecordLayout& layout)
@@ -87,6 +90,8 @@ class WorkSet {
     void sort(const LeadingKey& leading = {});
     // The records one after the other, in their order; null behind the last. Good until the next call.
     std::byte* next();
+    // Many at once, one behind the other; none behind the last.
+    std::span<const std::byte> nextBlock();
     // Where reading stands, to go on from there later; {} is before the first record.
     using Bookmark = std::vector<std::size_t>;  // records read of each part, or of those in memory
     Bookmark tell() const;

@@ -209,23 +209,23 @@ void BlockWriter::orderRows(const RowBuffer& buffer) {
     std::ranges::stable_sort(byWeight, std::greater<>(), [&](std::size_t dimension) { return different[dimension]; });
 
     // From the least to the most important dimension, as many at a time as fit into a key.
-    std::vector<KeyedRow> keyed(rows), scratch;
-    for (std::uint32_t row = 0; row < rows; ++row) keyed[row] = {0, row};
-    for (std::size_t end = dimensions; end > 0;) {
-        unsigned used = 0;
-        while (end > 0 && used + bits[byWeight[end - 1]] <= 64) {
-            const std::size_t dimension = byWeight[--end];
-            const auto& numbers = buffer.categories(dimension);
-            const auto& ranks = ranks_[dimension];
-            if (bits[dimension] > 0)
-                for (KeyedRow& one : keyed) one.key |= static_cast<std::uint64_t>(ranks[numbers[one.row]]) << used;
-            used += bits[dimension];
-        }
-        sortByKey(keyed, scratch, used);
-        for (KeyedRow& one : keyed) one.key = 0;
-    }
     order_.resize(rows);
-    std::ranges::transform(keyed, order_.begin(), &KeyedRow::row);
+    std::iota(order_.begin(), order_.end(), 0u);
+    for (std::size_t end = dimensions; end > 0;) {
+        const std::size_t last = end;
+        unsigned used = 0;
+        while (end > 0 && used + bits[byWeight[end - 1]] <= platform::KeySort::mostBits(rows))
+            used += bits[byWeight[--end]];
+        sort_.sort(order_, used, [&](std::span<const std::uint32_t> places, std::uint64_t* keys) {
+            std::fill_n(keys, places.size(), 0);
+            for (std::size_t i = end; i < last; ++i) {
+                const auto& numbers = buffer.categories(byWeight[i]);
+                const auto& ranks = ranks_[byWeight[i]];
+                for (std::size_t row = 0; row < places.size(); ++row)
+                    keys[row] = keys[row] << bits[byWeight[i]] | ranks[numbers[places[row]]];
+            }
+        });
+    }
 }
 
 void BlockWriter::mergeRows(RowBuffer& buffer, const MergeValues& merge) {

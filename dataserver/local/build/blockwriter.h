@@ -14,6 +14,7 @@
 #include "dataserver/cubestore/bitmaphead.h"
 #include "dataserver/local/build/rowbuffer.h"
 #include "dataserver/local/records/bitmaps.h"
+#include "platform/threads/keysort.h"
 
 namespace local {
 
@@ -37,6 +38,7 @@ using MergeValues = std::function<bool(std::size_t column, StoredValue& into, St
 class BlockWriter {
   public:
     explicit BlockWriter(RowLayout layout) : layout_(std::move(layout)) {}
+    void setLayout(RowLayout layout) { layout_ = std::move(layout); }
 
     // Takes rows out of the buffer, orders and packs them: all, or as many as make whole blocks. They follow the
     // `before` rows that the partition has; of a block that has rows already only the new bits come out. With `merge`,
@@ -53,6 +55,7 @@ class BlockWriter {
     RowLayout layout_;
     std::vector<std::vector<std::uint32_t>> ranks_;  // for each dimension: place of each numbered category by id
     std::vector<std::uint32_t> order_;               // rows of the buffer in the order of their places
+    platform::KeySort sort_;
     std::size_t written_ = 0;
 };
 

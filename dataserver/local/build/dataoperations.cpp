@@ -45,6 +45,13 @@ QmdsStatus qmdsmvInsertPartitionData(void* driver, QmdsConnection connection, st
     }));
 }
 
+QmdsStatus qmdsmvInsertPartitionRows(void* driver, QmdsConnection connection, std::uint16_t height, QmdsId head,
+                                     const QmdsRows* rows) {
+    return failedIfNotFound(update(driver, connection, Location::Text, [&](CubeConnection& cube) -> Result<> {
+        return cube.state<Insertion>().insert(height, head, *rows);
+    }));
+}
+
 // ---- The end of a build
 
 QmdsStatus qmdsmvCommit(void* driver, QmdsConnection connection) {

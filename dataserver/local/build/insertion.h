@@ -39,6 +39,7 @@ class Insertion {
     Result<> insertStored(RowBuffer& rows, bool countedIds);
     // `height` tells how often the rows were summed up: 0 in the finest partitions, the most in the one without head.
     Result<> insert(std::uint16_t height, std::uint32_t head, const std::uint32_t* categories, const QmdsValue* values);
+    Result<> insert(std::uint16_t height, std::uint32_t head, const QmdsRows& rows);
 
     // Brings all rows to storage.
     Result<> finish();
@@ -78,6 +79,10 @@ class Insertion {
     };
 
     Result<> begin(Way way);
+    Result<> enterPartition(std::uint16_t height, std::uint32_t head);
+    Result<bool> insertAsTheyCome(const QmdsRows& rows);
+    bool fillIn(const QmdsRows& rows, std::size_t at);
+    void noteFiled(std::uint32_t category);
     Result<> number(const std::uint32_t* categories);
     Result<> countCategories();
     Result<> checkSpecials() const;
@@ -123,6 +128,7 @@ class Insertion {
     std::vector<Stop> route_;
 
     std::optional<RowBuffer> spare_;    // whose memory the next buffer takes
+    BlockWriter spareWriter_{{}};       // likewise
     std::unique_ptr<Packing> packing_;  // last: it uses the others
 };
 

@@ -20,13 +20,14 @@ constexpr std::int64_t NoMagnitude = INT64_MIN;  // a number that sign and magni
 constexpr unsigned LargestPower = 18;            // of ten, in 63 bits
 
 // The number x 10^decimals, rounded half away from zero; false when it doesn't fit.
+bool toInteger(double number, unsigned decimals, std::int64_t& result) {
+    const double magnitude = qmds::roundedMagnitude(number, decimals);
+    if (!(magnitude < 0x1p63)) return false;
+    result = static_cast<std::int64_t>(std::copysign(magnitude, number));
+    return true;
+}
 bool toInteger(const Number& number, unsigned decimals, std::int64_t& result) {
-    if (number.kind == Number::Kind::Real) {
-        const double magnitude = qmds::roundedMagnitude(number.real, decimals);
-        if (!(magnitude < 0x1p63)) return false;
-        result = static_cast<std::int64_t>(std::copysign(magnitude, number.real));
-        return true;
-    }
+    if (number.kind == Number::Kind::Real) return toInteger(number.real, decimals, result);
     if (number.decimals <= decimals) {
         std::int64_t power;
         std::uint16_t common;
@@ -46,6 +47,23 @@ bool toInteger(const Number& number, unsigned decimals, std::int64_t& result) {
 
 StoredValue stored(std::int64_t number) {
     return {number, number == 0 ? State::Zero : State::Number};
+}
+
+// Most values need no more than their column's decimals.
+bool isStoredAsIs(const QmdsValue& value, unsigned decimals, StoredValue& result) {
+    if (value.state == State::Missing) {
+        result = {};
+        return true;
+    }
+    if (value.state != State::Number) return false;
+    std::int64_t number;
+    constexpr unsigned Fitting = 9;  // digits more than 32 bits have
+    if (value.type == qmds::ValueType::Int32 && value.decimals <= decimals && decimals - value.decimals <= Fitting)
+        number = value.asInt32() * static_cast<std::int64_t>(qmds::powerOfTen(decimals - value.decimals));
+    else if (value.type != qmds::ValueType::Float64 || !toInteger(value.asFloat64(), decimals, number))
+        return false;
+    result = stored(number);
+    return true;
 }
 
 }  // namespace
@@ -293,18 +311,23 @@ Result<> MeasurePlan::read(std::size_t measure, const QmdsValue& value) {
     return {};
 }
 
+bool MeasurePlan::take(const QmdsValue* values, std::size_t first, std::size_t end, RowBuffer& rows) const {
+    StoredValue value;
+    for (std::size_t row = first; row < end; ++row)
+        for (std::size_t column = 0; column < columns_.size(); ++column) {
+            if (!isStoredAsIs(*values++, columns_[column].decimals, value)) return false;
+            rows.setValue(column, row, value);
+        }
+    return true;
+}
+
 Result<> MeasurePlan::shape(std::span<const QmdsValue> values, bool detail, std::span<StoredValue> row) {
     if (isSimple_) {
         // Each measure has the column of its place, and nobody else needs its value.
         for (std::size_t i = 0; i < columns_.size(); ++i) {
-            const QmdsValue& value = values[i];
-            if (value.state == State::Number && value.type == qmds::ValueType::Int32 &&
-                value.decimals == columns_[i].decimals) {
-                row[i] = stored(value.asInt32());
-                continue;
-            }
-            TRY(read(i, value));
-            row[i] = TRY(this->value(columns_[i], sources_[i], detail));
+            if (isStoredAsIs(values[i], columns_[i].decimals, row[i])) continue;
+            TRY(read(i, values[i]));
+            row[i] = TRY(value(columns_[i], sources_[i], detail));
         }
         return {};
     }

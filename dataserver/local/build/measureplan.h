@@ -19,6 +19,7 @@
 #include <span>
 #include <vector>
 
+#include "dataserver/api/records.h"
 #include "dataserver/local/build/rowbuffer.h"
 #include "dataserver/local/errors.h"
 #include "dataserver/local/records/storedrecords.h"
@@ -68,6 +69,11 @@ class MeasurePlan {
     // the number 1 where the row has one: which it is only the row's categories tell.
     Result<> shape(std::span<const QmdsValue> values, bool detail, std::span<StoredValue> row);
 
+    // Whether all columns store values as they come, one for each measure.
+    bool isSimple() const { return isSimple_; }
+    // Of a simple plan: fills in these rows. False when a value needs shape(). Threads may do it at once.
+    bool take(const QmdsValue* values, std::size_t first, std::size_t end, RowBuffer& rows) const;
+
     // Makes one value of those of two rows of equal categories; false when the rows have to stay apart.
     bool merge(std::size_t column, StoredValue& into, StoredValue other) const;
 
@@ -89,7 +95,7 @@ class MeasurePlan {
     Result<> calculate();
     Result<StoredValue> value(const ValueColumn& column, const Source& source, bool detail) const;
 
-    bool isSimple_ = false;  // all columns store values as they come, one for each measure
+    bool isSimple_ = false;
     std::vector<Measure> measures_;
     std::vector<std::size_t> order_;  // measures with a program, each behind its operands
     std::vector<ValueColumn> columns_;

@@ -36,6 +36,15 @@ void RowBuffer::append(const RowBuffer& more) {
     rows_ += more.rows_;
 }
 
+void RowBuffer::resize(std::size_t rows) {
+    for (auto& categories : categories_) categories.resize(rows);
+    for (auto& column : columns_) {
+        column.numbers.resize(rows);
+        column.states.resize(rows);
+    }
+    rows_ = rows;
+}
+
 void RowBuffer::keep(std::span<const std::uint32_t> rows) {
     for (auto& categories : categories_) keepOnly(categories, rows);
     for (auto& column : columns_) {

@@ -41,6 +41,8 @@ class RowBuffer {
     }
     // The rows of another buffer of the same width.
     void append(const RowBuffer& more);
+    // Rows that are added this way are to be filled in. Threads may do that side by side.
+    void resize(std::size_t rows);
     void clear() { keep({}); }
     // Forgets all rows but these, which get the order given.
     void keep(std::span<const std::uint32_t> rows);

@@ -34,6 +34,15 @@ Result<std::uint32_t> RowCategories::add(std::uint32_t id) {
     return last_;
 }
 
+void RowCategories::find(const std::uint32_t* ids, std::size_t distance, std::span<std::uint32_t> numbers,
+                         std::vector<std::uint32_t>& unknown) const {
+    for (std::uint32_t& number : numbers) {
+        number = numbers_.find(*ids);
+        if (number == IdNumbers::None && (unknown.empty() || unknown.back() != *ids)) unknown.push_back(*ids);
+        ids += distance;
+    }
+}
+
 template <class Wanted>
 Result<CategoryRecord> RowCategories::nearest(std::uint32_t id, bool itself, Wanted wanted) {
     std::vector<std::uint32_t> layer{id};

@@ -65,6 +65,10 @@ class RowCategories {
         lastId_ = id;
         return last_ = known;
     }
+    // Those of many rows, whose ids lie so many places apart. Ids that have no number yet are added to `unknown`.
+    // Threads may do it at once.
+    void find(const std::uint32_t* ids, std::size_t distance, std::span<std::uint32_t> numbers,
+              std::vector<std::uint32_t>& unknown) const;
     std::span<const std::uint32_t> ids() const { return ids_; }
     std::uint32_t dimension() const { return dimension_; }
     bool isSpecial(std::uint32_t number) const { return special_[number]; }
