@@ -1,6 +1,7 @@
 #include "client/grid/bundle.h"
 
 #include <algorithm>
+#include <map>
 #include <sstream>
 #include <unordered_set>
 
@@ -178,8 +179,16 @@ Outcome Editor::move(Members members, Place place, Insert how) {
         for (MemberTree::Node node = home.node; node != MemberTree::NoNode; node = tree.parent(node))
             if (tree.member(node) != 0 && going.contains(tree.member(node))) return Outcome::Refused;
     }
-    for (const Axis& axis : state_.axes)
-        if (!mayBreakSets(setsLeft(axis, going))) return Outcome::Refused;
+    for (const Axis& axis : state_.axes) {
+        std::map<int, bool> left = setsLeft(axis, going);
+        // A set moves whole with its calculations, and not over other members.
+        axis.forEachMember([&](const Axis::Home& home) {
+            const auto set = left.find(axis.own(home).set);
+            const bool stays = !going.contains(axis.group(home).tree->member(home.node));
+            if (set != left.end() && (stays || how == Insert::OutsideHere)) set->second = true;
+        });
+        if (!mayBreakSets(left)) return Outcome::Refused;
+    }
     if (const Outcome outcome = insertMembers(place, outline, how); outcome != Outcome::Done) return outcome;
     for (const AxisId axis : allAxes)
         if (std::ranges::any_of(tops, [axis](const MemberRef& each) { return each.axis == axis; }))

@@ -239,6 +239,7 @@ Outcome CategorySets::addCalculation(const CategorySet& given, const Calculation
 Outcome CategorySets::remakeCalculations(CategorySet& set) {
     if (set.calculations.empty()) return Outcome::Done;
     const Standing standing = grid::find(state_, set.number);
+    if (standing.block < 0) return Outcome::NoMember;
     AxisContent content = state_.axis(standing.axis).content();
     Group& group = content.blocks[standing.block][standing.group];
     Outline outline = group.tree->outline(), calculations;

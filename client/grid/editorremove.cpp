@@ -54,7 +54,7 @@ std::map<int, bool> Editor::setsLeft(const Axis& axis, const std::unordered_set<
     std::map<int, std::pair<bool, bool>> sets;  // whether one goes, whether one stays
     axis.forEachMember([&](const Axis::Home& home) {
         const int set = axis.own(home).set;
-        if (set == 0 || axis.category(home) == 0) return;
+        if (set == 0 || axis.own(home).expression != 0) return;
         auto& [goes, stays] = sets[set];
         (going.contains(axis.group(home).tree->member(home.node)) ? goes : stays) = true;
     });

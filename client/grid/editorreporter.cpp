@@ -118,8 +118,11 @@ Outcome Editor::insertBeside(const Axis& axis, Place place, const Outline& membe
             next += above.size();
             insertEntries(outline, next, depth + 1, below);
             // The first copy is the member itself, the others are members like it.
-            for (std::size_t copy = next; i > 0 && copy < next + below.size(); ++copy)
+            for (std::size_t copy = next; i > 0 && copy < next + below.size(); ++copy) {
                 outline[copy].member = state_.members.addLike(outline[copy].member);
+                if (state_.members[outline[copy].member].set != 0)  // a set stands at one place
+                    state_.members.edit(outline[copy].member, [](Member& own) { own.set = 0; });
+            }
             next += below.size();
         }
         side = LevelSide::Outermost;

@@ -44,6 +44,7 @@ class Reader {
             Member own = isPlain ? Member() : readMember(element, state_.pool);
             if (element.attribute("QueryKey")) {  // the place of a set
                 outline.push_back({0, state_.members.add(own), depth});
+                addMembers(element, depth + 1, outline);
                 continue;
             }
             own.expression = readExpression(element);

@@ -111,7 +111,7 @@ class Writer {
         for (Node node = first; node < end;) {
             const int set = state_.members[tree.member(node)].set;
             if (set != 0 && use_ != TextUse::Undo) {
-                writeSet(parent, set);
+                writeSet(parent, set, tree.category(node) == 0 ? state_.members[tree.member(node)] : Member());
                 while (node < end && state_.members[tree.member(node)].set == set) node = tree.end(node);
                 continue;
             }
@@ -133,12 +133,14 @@ class Writer {
         }
     }
 
-    // In the place of all its members. Files number the sets anew.
-    void writeSet(pugi::xml_node parent, int number) {
+    // In the place of all its members. Files number the sets anew. `own`: what the place of an empty one has.
+    void writeSet(pugi::xml_node parent, int number, Member own) {
         const auto set = std::ranges::find(state_.sets, number, &CategorySet::number);
         if (set == state_.sets.end()) return;
         pugi::xml_node element = parent.append_child("Category");
         element.append_attribute("QueryKey") = set->query;
+        own.set = 0;
+        if (own.expression == 0) writeMember(element, own, state_.pool);
         element.append_attribute("Set") = static_cast<int>(set - state_.sets.begin()) + 1;
     }
 

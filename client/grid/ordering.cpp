@@ -118,10 +118,15 @@ std::vector<double> valueKeys(const GridState& state, const Axis& axis, Position
     return keys;
 }
 
-std::vector<QmdsId> orderOf(const MemberTree& tree) {
-    std::vector<QmdsId> categories;
+// One order for all siblings. A category with several parents stands among those of each, so where there are levels
+// all are put in order together.
+std::vector<QmdsId> orderOf(const MemberTree& tree, const ComesBefore& comesBefore = nullptr) {
+    std::vector<Node> nodes;
     for (Node node = 0; node < tree.size(); ++node)
-        if (tree.category(node) != 0) categories.push_back(tree.category(node));
+        if (tree.category(node) != 0) nodes.push_back(node);
+    if (comesBefore && tree.depth() > 1) std::ranges::stable_sort(nodes, comesBefore);
+    std::vector<QmdsId> categories;
+    for (const Node node : nodes) categories.push_back(tree.category(node));
     return categories;
 }
 
@@ -151,6 +156,7 @@ void sortAxis(GridState& state, AxisId id) {
     Axis& axis = state.axis(id);
     AxisContent content = axis.content();
     const SortSettings sort = content.sort;
+    const bool isKept = state.mode == Mode::Explorer && sort.by != SortBy::Nothing && !sort.repeats;
     // Explorer reports are always sorted from the cube's order, so that ties come out the same after an undo.
     if (state.mode == Mode::Explorer) {
         for (Block& block : content.blocks)
@@ -175,15 +181,16 @@ void sortAxis(GridState& state, AxisId id) {
             if (sort.by == SortBy::Nothing) continue;
             const std::vector<std::string> keys = labelKeys(state, axis, *group.tree);
             const bool ascending = sort.order == SortOrder::Ascending;
-            const NodeOrder order = orderSiblings(state, axis, block, place, [&](Node a, Node b) {
+            const ComesBefore comesBefore = [&](Node a, Node b) {
                 return ascending ? keys[a] < keys[b] : keys[b] < keys[a];
-            });
+            };
+            const NodeOrder order = orderSiblings(state, axis, block, place, comesBefore);
+            if (isKept && group.tree->depth() > 1) group.order = state.keep(orderOf(*group.tree, comesBefore));
             changed = reorder(group, order) || changed;
         }
-    const bool isKept = state.mode == Mode::Explorer && sort.by != SortBy::Nothing && !sort.repeats;
     for (Block& block : content.blocks)
         for (Group& group : block)
-            if (isKept) group.order = state.keep(orderOf(*group.tree));
+            if (isKept && !group.order) group.order = state.keep(orderOf(*group.tree));
     if (changed || isKept) axis.setContent(std::move(content));
 }
 

@@ -67,7 +67,7 @@ Tuple totalAt(const GridState& state, const Axis& axis, Position position, List 
     std::vector<Axis::Home> leaves;
     axis.leavesAt(position, list, leaves);
     // "Other" stands in the first group of an axis that has no other one.
-    if (leaves.empty() && axis.count(list) > 0) leaves.push_back({0, 0, 0});
+    if (position == OtherPosition || axis.isOther(position, list)) leaves.push_back({0, 0, 0});
     const QmdsId measures = state.cube.measureDimension().id();
     for (const Axis::Home& leaf : leaves) {
         const Group& group = axis.group(leaf);

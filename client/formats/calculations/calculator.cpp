@@ -101,7 +101,9 @@ void Calculator::addTerms(const Axis& axis, Axis::Home at, bool isInnermost, Cel
     QmdsId below = 0;
     while (at.node != grid::MemberTree::NoNode) {
         const QmdsId category = axis.category(at);
-        if (category == 0) {
+        if (category == 0 && axis.own(at).expression == 0) {
+            terms.holdsNothing = true;
+        } else if (category == 0) {
             const grid::Member& own = axis.own(at);
             const Known& known = this->known(own.expression);
             terms.add({&known.tree, static_cast<Type>(known.bytes.front()), axis.id(), dimensionOf(known.tree),

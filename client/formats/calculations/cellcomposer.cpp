@@ -180,6 +180,11 @@ void CellComposer::composeAtBase(const ExpressionTree& percentage, std::size_t i
     const grid::AxisId own = terms_.calculations[index].axis;
     if (percentage.isOfSubtotals) {
         terms_ = calculator_.subtotalTerms(place_, std::move(terms_), crossing(own));
+        // Calculations in front of this one may have made room for the total.
+        const auto isIt = [&](const Calculation& each) {
+            return each.axis == own && each.tree == before.calculations[index].tree;
+        };
+        index = static_cast<std::size_t>(std::ranges::find_if(terms_.calculations, isIt) - terms_.calculations.begin());
     } else {
         const QmdsId dimension = calculator_.dimensionOf(base);
         const auto isReplaced = [&](const auto& term) { return term.axis != own && term.dimension == dimension; };

@@ -18,7 +18,7 @@ bool CellTerms::canMeet() const {
     int weight = 0;
     for (const Calculation& calculation : calculations)
         weight += calculation.type == Type::BusinessFunction ? 2 : calculation.hasRank ? 1 : 0;
-    return weight <= most;
+    return weight <= most && !holdsNothing;
 }
 
 }  // namespace formats

@@ -31,10 +31,11 @@ struct Calculation {
 struct CellTerms {
     std::vector<Coordinate> coordinates;
     std::vector<Calculation> calculations;  // the one worked out last in front
+    bool holdsNothing = false;              // the place of a subset without members is among them
 
     // Puts it in its place among those from `first` on.
     void add(const Calculation& calculation, std::size_t first = 0);
-    // Two business functions have no value together, nor has one with a rank.
+    // Two business functions have no value together, nor has one with a rank, or anything with nothing.
     bool canMeet() const;
 };
 

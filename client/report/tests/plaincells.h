@@ -214,7 +214,7 @@ class PlainCells {
             Cell one = cell;
             std::erase_if(one.coordinates, [&](const Coordinate& each) { return each.axis == id; });
             add(id, position, one);
-            if (one.calculations.size() > 1) throw Unknown();
+            if (one.calculations.size() > 1 || calculator_.resolved(tree).token == Token::Accumulate) throw Unknown();
             if (const Value each = value(tree, one, index)) sum = sum.value_or(0) + *each;
         }
         return sum;

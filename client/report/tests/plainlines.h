@@ -65,9 +65,17 @@ class PlainLines {
                 any = true;
                 isAllEmpty = isAllEmpty && isEmpty(value(axis, along, across));
             }
-            EXPECT_EQ(axis.hiddenAt(along).has(grid::HideReason::Empty), any && isAllEmpty)
-                << (axis.id() == grid::AxisId::Rows ? "row " : "column ") << along;
+            if (!any) continue;
+            EXPECT_EQ(axis.hiddenAt(along).has(grid::HideReason::Empty), isAllEmpty)
+                << (axis.id() == grid::AxisId::Rows ? "row " : "column ") << along << ":" << figures(axis, along);
         }
+    }
+
+    std::string figures(const Axis& axis, Position along) const {
+        std::string all;
+        for (Position across = 0; across < crossing(axis).count(grid::List::Actual); ++across)
+            all += (counts(crossing(axis), across) ? " " : " not ") + grid::valueText(value(axis, along, across));
+        return all;
     }
 
     // The plain members of an axis of one level, by the values of a member that isn't calculated.

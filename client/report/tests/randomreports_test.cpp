@@ -62,7 +62,8 @@ class RandomReports : public ReportTest {
                     continue;
                 ++wrong;
                 ADD_FAILURE() << where(report, row, column) << ": " << grid::valueText(value) << ", not "
-                              << (expected ? std::to_string(*expected) : "nothing");
+                              << (expected ? std::to_string(*expected) : "nothing") << "\n"
+                              << report.grid().cells().explain(row, column);
             }
     }
     static std::string where(const Report& report, grid::Position row, grid::Position column) {
@@ -148,11 +149,13 @@ class RandomReports : public ReportTest {
             for (const char* name : {"any.qmx", "any.qmr"}) {
                 report->save(file(name));
                 const auto again = open(file(name));
-                // Subsets return in the order of their search.
+                // Subsets search again, by the values of this moment, and return in the cube's order.
                 const auto isSorted = [&](AxisId id) {
                     return report->grid().axis(id).content().sort.by != grid::SortBy::Nothing;
                 };
-                if (!report->grid().state().sets.empty() && std::ranges::any_of(grid::allAxes, isSorted)) continue;
+                const bool areSame =
+                    report->queries().valueFilters().empty() && std::ranges::none_of(grid::allAxes, isSorted);
+                if (!report->grid().state().sets.empty() && !areSame) continue;
                 // In an archive subsets are filled last, when the current place may have gone.
                 if (name == std::string("any.qmx")) {
                     EXPECT_EQ(shown(*again), shown(*report));
