@@ -88,6 +88,9 @@ bool Crosstab::key(const Key& key) {
     }
     if (by.rows != 0) step(AxisId::Rows, by.rows);
     if (by.columns != 0) step(AxisId::Columns, by.columns);
+    // The last one may be a total that stays in sight; who goes to the end wants to see what stands before it.
+    if (by.rows == ToTheEnd) scrollTo(Direction::Down, scrolling(Direction::Down).most);
+    if (by.columns == ToTheEnd) scrollTo(Direction::Across, scrolling(Direction::Across).most);
     if (!(key.keys & Qt::ShiftModifier))
         anchor_ = current();
     else if (anchor_)
