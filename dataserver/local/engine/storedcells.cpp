@@ -16,7 +16,7 @@ namespace {
 
 constexpr std::size_t MostTotals = 1 << 16;  // kept from cell to cell
 // What a cell costs, against learning the owner of a category's rows.
-constexpr std::uint64_t CategoriesPerCell = 3, BlocksPerCategory = 8, BlocksOfAnyCell = 4;
+constexpr std::uint64_t CategoriesPerCell = 4, BlocksPerCategory = 2, BlocksOfAnyCell = 16;
 
 }  // namespace
 

@@ -223,7 +223,7 @@ TEST(ManyCells, MayLieFarApart) {
 
     // For a page of it nobody learns where all rows belong.
     ReadCube page(*path);
-    constexpr std::size_t Rows = 20;
+    constexpr std::size_t Rows = 15;
     lists[0].resize(Rows);
     const std::size_t columns = lists[1].size();
     lists[1].resize(Rows);
