@@ -78,8 +78,27 @@ class RandomUpdates {
         write("Sales", "Date,Product,Store,Value\n" + all_);
         const Ref<Cube> whole = makeCube("Whole", build_.model.file("whole.mdc"));
         build(whole);
-        local::testing::expectSound(build_.model.file("grown.mdc"));
-        BuiltCube grown(build_.model.file("grown.mdc")), fresh(build_.model.file("whole.mdc"));
+        const std::string path = build_.model.file("whole.mdc");
+        expectSameFigures(build_.model.file("grown.mdc"), path);
+
+        const Ref<Level> years = level(DimensionFindByName("Dates"), "Year");
+        const Ref<CubeGroup> group = BorgCreate();
+        CubeGroupSettings settings = cubeGroupSettings(group);
+        settings.name = "Joined";
+        settings.specifiedFileName = build_.model.file("joined");
+        settings.groupLevel = years;
+        settings.mainDimension = years->dimension;
+        settings.timePartitioned = true;
+        ASSERT_EQ(BorgOk(group, settings), MessageId::None) << session().error.text();
+        BorgListLink(group);
+        build(group);
+        expectSameFigures(CubeGetOutputName(group), path);
+    }
+
+  private:
+    void expectSameFigures(const std::string& one, const std::string& whole) {
+        local::testing::expectSound(one);
+        BuiltCube grown(one), fresh(whole);
         const auto products = expectSameCategories(grown, fresh, "Products"),
                    dates = expectSameCategories(grown, fresh, "Dates"),
                    stores = expectSameCategories(grown, fresh, "Stores");
@@ -97,7 +116,6 @@ class RandomUpdates {
                 }
     }
 
-  private:
     static constexpr const char* Measures[] = {"Sum", "Mean", "Least", "Stock", "Last", "Entries", "Lines", "Price"};
 
     unsigned draw(unsigned choices) { return static_cast<unsigned>(random_() % choices); }
@@ -154,7 +172,7 @@ class RandomUpdates {
                 (void)SpecialLinkPrimary(special, member);
     }
 
-    void build(Ref<Cube> cube) {
+    void build(Ref<CubeDefinition> cube) {
         const Outcome error = ILActBuildCubes(cube);
         ASSERT_EQ(error, MessageId::None) << error.text();
         for (const TestHost::Shown& shown : build_.model.host.shown) ADD_FAILURE() << shown.text;
@@ -189,6 +207,7 @@ TEST(RandomUpdates, GiveTheFiguresOfAWholeBuild) {
     for (unsigned seed = first; seed < first + Cubes; ++seed) {
         SCOPED_TRACE(seed);
         const Switched<int> size(language::GetPrefStructPtr()->partitionSizeOverride, seed % 3 == 0 ? 20 : 0);
+        const Switched<int> files(language::GetPrefStructPtr()->multiFileCubeThreshold, seed % 3 == 1 ? 20 : 0);
         RandomUpdates cube(seed);
         for (int batch = 0; batch < 4; ++batch) cube.grow();
         cube.expectFiguresOfAWholeBuild();
