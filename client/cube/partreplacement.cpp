@@ -90,12 +90,14 @@ std::vector<fs::path> membersOf(QmdsConnection part, const fs::path& folder) {
     return members;
 }
 
-// A copy that asks for a password can't be opened, but still has the name that its original gave it.
-bool isCopy(const fs::path& file, const fs::path& original) {
+// A cube that can't be opened. A copy that asks for a password still has the name that its original gave it; one that
+// is packed or being changed tells nothing.
+bool mayBeCopy(const fs::path& file, const fs::path& original) {
     constexpr std::size_t maxSource = 4097, maxName = 129;
     std::string source(maxSource, '\0'), name(maxName, '\0');
-    return qmdsGetHeader(file.c_str(), source.data(), name.data()) == qmds::StatusOk &&
-           name.c_str() == original.stem().string();
+    if (qmdsGetHeader(file.c_str(), source.data(), name.data()) != qmds::StatusOk)
+        return file.extension() == original.extension();
+    return name.c_str() == original.stem().string();
 }
 
 // The members that a part names; nothing when it can't be opened.
@@ -118,7 +120,7 @@ void leaveWhatOthersNeed(QmdsClient client, const fs::path& target, std::vector<
         if (const auto needed = membersOf(client, other))
             std::erase_if(members,
                           [&](const fs::path& one) { return std::ranges::find(*needed, one) != needed->end(); });
-        else if (isCopy(other, target))
+        else if (mayBeCopy(other, target))
             members.clear();
     }
 }

@@ -384,9 +384,13 @@ TEST_F(PartsOfJoinedCubes, ShareMembersWithCopiesMadeByHand) {
     EXPECT_EQ(costs(), 111);
     std::filesystem::rename(backup, copy);
     EXPECT_EQ(costsOf(copy), 11);
-    std::filesystem::remove(copy);
+
+    std::filesystem::copy_file(part, copy, std::filesystem::copy_options::overwrite_existing);
+    ASSERT_EQ(qmdsPackMDC(copy.c_str()), qmds::StatusOk);
     buildAnew(30);
     EXPECT_EQ(costs(), 211);
+    ASSERT_EQ(qmdsUnpackMDC(copy.c_str()), qmds::StatusOk);
+    EXPECT_EQ(costsOf(copy), 111);
 }
 
 TEST_F(PartsOfJoinedCubes, AreTheOldOrTheNewOneAfterAKill) {
