@@ -95,14 +95,15 @@ Outcome DelimitedReader::nextRows(RowBlock& block, RowLimits limits) {
     return file_.readRows(block, rowsBefore_, [&, limits](std::string_view lines, std::size_t& taken) mutable {
         if (!limits.allAtHand) return scan(lines, *decoder_, block, limits, taken);
         limits.rows = taken = lines.size();  // more than there are
-        if (lines.size() < 2 * PartSize || platform::WorkPool::shared().threads() == 1)
+        if (lines.size() <= PartSize || platform::WorkPool::shared().threads() == 1)
             return scan(lines, *decoder_, block, limits, taken);
         return scanInParts(lines, block, limits);
     });
 }
 
 Outcome DelimitedReader::scanInParts(std::string_view lines, RowBlock& block, RowLimits limits) {
-    const std::size_t count = std::min<std::size_t>(lines.size() / PartSize, platform::WorkPool::shared().threads());
+    const std::size_t count =
+        std::min<std::size_t>((lines.size() + PartSize - 1) / PartSize, platform::WorkPool::shared().threads());
     while (parts_.size() < count) parts_.push_back({TextDecoder(characters_)});
     const auto startOf = [&](std::size_t part) {
         return part == 0 ? 0 : lines.find('\n', lines.size() * part / count - 1) + 1;

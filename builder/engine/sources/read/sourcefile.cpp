@@ -70,7 +70,7 @@ bool SourceFile::close() {
 Outcome SourceFile::fill() {
     // The rest goes to the front; one that needs more than half of the room gets more room.
     const std::size_t rest = end_ - begin_;
-    if (rest > size_ / 2 || !buffer_) {
+    if (rest > size_ / 2 || size_ < largestPiece_) {
         const std::size_t size = std::max(largestPiece_, rest * 2);
         auto larger = std::make_unique_for_overwrite<char[]>(size + 2 * Padding);
         larger[0] = '\n';

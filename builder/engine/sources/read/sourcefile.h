@@ -45,7 +45,7 @@ class SourceFile {
     Outcome fill();
 
     int file_ = -1;
-    bool ended_ = false, closed_ = false;
+    bool ended_ = false;
     std::unique_ptr<char[]> buffer_;
     std::size_t size_ = 0, begin_ = 0, end_ = 0;
     std::size_t piece_ = 0;               // how much to read next
