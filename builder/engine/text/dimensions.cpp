@@ -246,6 +246,16 @@ void applyLevel(Reader& reader, Ref<Level> level, LevelText& text, StatementForm
     if (text.dateFunction == DateFunction::Day && text.timeRank == WeekRank) text.timeRank = DayRank;
     const Reference shared = text.shared;
     text.share = form == StatementForm::Update && !shared.id && shared.name.empty() ? LevelShareUniqueId(level) : 0;
+    // Only levels of a primary path are partitioned. A path can have lost that since, or tells it later.
+    if (form == StatementForm::Plain && text.partition != 0 && !LevelInPrimaryDrill(level)) {
+        reader.later([level, partition = text.partition]() -> Outcome {
+            if (!isA<Level>(level.number) || !LevelInPrimaryDrill(level)) return MessageId::None;
+            LevelSettings settings = levelSettings(level);
+            settings.partition = partition;
+            return LevelOk(level, settings);
+        });
+        text.partition = 0;
+    }
     reader.check(LevelOk(level, text));
     setDescription(level, text.description);
     if (shared.id || !shared.name.empty())

@@ -150,6 +150,10 @@ MeasureText load(Ref<Measure> measure) {
 // What older versions could do, as it is done now.
 void renew(Reader& reader, MeasureText& text) {
     text.format = soundFormat(text.format);
+    if (text.rollup == Rollup::CategoryCount && !text.countedLevel) {  // the level was deleted
+        text.rollup = Rollup::Default;
+        text.weight.clear();
+    }
     if (text.expression.given && !text.expression.pieces.empty() && text.timing == Timing::AfterRollup) {
         const bool rolled = text.rollup != Rollup::Default && text.rollup != Rollup::External;
         const bool timed = text.timeRollup != TimeRollup::Default;

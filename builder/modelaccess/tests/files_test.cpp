@@ -162,6 +162,26 @@ TEST(ModelFiles, PathsOrdersAndViewsStayInText) {
     }
 }
 
+TEST(ModelFiles, WhatLostItsLevelOrPathCanBeOpened) {
+    TestModel test;
+    test.model.cubes().find("By line").remove();
+    test.model.dimensions().find("Products").remove();  // "Lines" counted its categories
+    const LwDimension staff = test.model.dimensions().find("Staff");
+    Edit<LwLevel> shift(staff.findCategory("Night").level());  // below a category of the path that was the primary one
+    shift->partition = 2;
+    shift.update();
+    for (const LwDrillDown& other : staff.drillDowns()) {
+        Edit<LwDrillDown> path(other);
+        if (path->primary) continue;
+        path->primary = true;
+        path.update();
+        break;
+    }
+    test.model.save(test.file("again.mdl"));
+    const LwModel again = test.application.openModel(test.file("again.mdl"));
+    EXPECT_EQ(Edit<LwMeasure>(again.measures().find("Lines"))->rollup, Rollup::Default);
+}
+
 TEST(ModelFiles, WhatADeadProgramLeftCanBeOpened) {
     const platform::SettingsFolder folder;
     const std::string path = folder.file("shop.lmi");
