@@ -1,5 +1,6 @@
 #include "builder/document/document.h"
 
+#include <algorithm>
 #include <filesystem>
 
 #include "builder/language/preferences.h"
@@ -52,6 +53,20 @@ bool nameFiles(const LwModel& model, const std::string& folder) {
         if (changed) edit.update();
     }
     return any;
+}
+
+// Why a model wasn't saved, and what to do: the engine's messages don't tell it.
+std::string whyNotSaved(const std::string& file) {
+    constexpr std::uintmax_t Little = 100 << 20;
+    const std::string folder = platform::splitPath(file).folder;
+    std::error_code failed;
+    if (!std::filesystem::is_directory(folder, failed))
+        return "There is no folder “" + folder + "”. Save the model in another one.";
+    const std::uintmax_t room = std::filesystem::space(folder, failed).available;
+    if (!failed && room < Little)
+        return "Only " + std::to_string(room >> 10) + " KB are free in “" + folder +
+               "”. Make room there, or save the model in another folder.";
+    return "Nothing was written to “" + file + "”. Save the model in another folder.";
 }
 
 // What killed programs left of this model, the latest first.
@@ -145,7 +160,14 @@ void Document::save(const std::string& path) {
     const std::string sources = language::GetPrefStructPtr()->dataSourceDirectory;
     const bool moves = !path.empty() && folderOf(std::filesystem::absolute(path)) != sources;
     const bool named = moves && !isSet(MessageId::KeyDataSourceDirectory) && nameFiles(model(), sources);
-    model().save(path);
+    try {
+        model().save(path);
+    } catch (LwError& error) {
+        const auto vague = {MessageId::SaveFailed, MessageId::CannotWriteFile, MessageId::CannotWriteToFile};
+        if (std::ranges::find(vague, error.number) != vague.end())
+            error.text += " " + whyNotSaved(std::filesystem::absolute(path.empty() ? model().path() : path));
+        throw;
+    }
     if (named) model().checkpoint();
     resumed_ = false;
     lookBeside(model().path());

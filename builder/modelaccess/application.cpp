@@ -6,6 +6,7 @@
 #include <map>
 
 #include "builder/engine/model/directory.h"
+#include "builder/engine/model/pendingprocess.h"
 #include "builder/engine/session/batchlog.h"
 #include "builder/engine/session/engine.h"
 #include "builder/engine/session/modelfiles.h"
@@ -119,6 +120,7 @@ LwModel LwApplication::openSuspended(const SuspendedModel& suspended) {
     if (!exists(suspended.workCopy)) raise(MessageId::ModelNotOpened);
     state_->replace();
     const Outcome error = engine::CheckResume(suspended.workCopy);
+    if (error == MessageId::None && !engine::ActCheckPendingProcess()) engine::session().restart = false;
     tellEverything();
     check(error);
     return current();

@@ -97,6 +97,15 @@ TEST_F(Lists, ReadTheSameFilesFromAnotherFolder) {
               MIRVANE_SOURCE_DIR "/examples/shop/sales.csv");
 }
 
+TEST_F(Lists, SayWhyTheModelWasNotSaved) {
+    for (const char* name : {"none/shop.mdl", "none/shop.lmi"}) try {
+            document.save(folder.file(name));
+            ADD_FAILURE() << name;
+        } catch (const LwError& error) {
+            EXPECT_THAT(error.text, testing::HasSubstr("There is no folder “" + folder.file("none") + "”.")) << name;
+        }
+}
+
 TEST_F(Lists, SignOnToDatabases) {
     Edit<LwSignOn> edit = model.newSignOn();
     edit->name = "Warehouse";

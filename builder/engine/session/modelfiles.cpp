@@ -200,6 +200,15 @@ int obstacle(const std::string& path, FileLock& held) {
     return !held && errno == EWOULDBLOCK ? EBUSY : 0;
 }
 
+// Saving is no step: a back-out leads to where it led before.
+bool commitSaved() {
+    if (!files.store) return true;
+    if (!files.store->commit()) return false;
+    recordstore::forgetLastCommit();
+    files.undoesSaved = true;
+    return true;
+}
+
 // Brings the model back to where it was before a failed save.
 class SavedState {
   public:
@@ -207,6 +216,7 @@ class SavedState {
     Outcome restore(Outcome error) const {
         session().modified = modified_;
         ApplicationSetClientPath(clientPath_);
+        commitSaved();  // or a crash would leave it under the new name
         return fail(error);
     }
 
@@ -242,15 +252,6 @@ Outcome importModel(const std::string& path, const ModelLogin& login, const Mode
     if (error == MessageId::None) error = guarded([&] { return nameWorkCopy(path); });
     if (error == MessageId::None) session().modelFile = path;  // a text that was read stays free for others
     return cleanedUp(error);
-}
-
-// Saving is no step: a back-out leads to where it led before.
-bool commitSaved() {
-    if (!files.store) return true;
-    if (!files.store->commit()) return false;
-    recordstore::forgetLastCommit();
-    files.undoesSaved = true;
-    return true;
 }
 
 bool isForeign(const std::string& workCopy) {

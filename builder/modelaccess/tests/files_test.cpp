@@ -206,6 +206,8 @@ TEST(ModelFiles, WhatADeadProgramLeftCanBeOpened) {
     const LwModel model = application.openSuspended(suspended[0]);
     EXPECT_THAT(names(model.measures()), ElementsAre("Checked"));
     EXPECT_EQ(model.path(), path);
+    named(model.newMeasure(), "Next");
+    EXPECT_FALSE(host.find(MessageId::LoseUnfinishedJob));  // no build was under way
     model.save();
     application.closeModel();
     EXPECT_THAT(application.suspendedModels(), IsEmpty());

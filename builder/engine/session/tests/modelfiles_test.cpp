@@ -119,6 +119,7 @@ TEST_F(ModelFilesTest, AKilledProcessIsResumed) {
         SaveDocument(path);
         addMeasure("checked");
         Checkpoint();
+        SaveDocument(model.file("no/such/folder.lmi"));  // it keeps its name
         addMeasure("lost");
         return ::raise(SIGKILL);
     }));

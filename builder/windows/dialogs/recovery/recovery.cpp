@@ -4,6 +4,7 @@
 
 #include <QAbstractButton>
 #include <QButtonGroup>
+#include <QGridLayout>
 
 #include "builder/windows/kinds.h"
 #include "builder/windows/shell/builderwindow.h"
@@ -22,12 +23,18 @@ const std::vector<desktop::Option> ways{
     {"&Open the suspended model at the last checkpoint", static_cast<int>(WorkCopy::Resume)},
     {"Open the &last saved model and delete the checkpoint file", static_cast<int>(WorkCopy::Discard)}};
 
+// These have no labels, so nothing needs room for them.
+void standLeft(QWidget& body) {
+    body.findChild<QGridLayout*>()->setColumnMinimumWidth(0, 0);
+}
+
 class RecoveryDialog : public desktop::Dialog {
   public:
     explicit RecoveryDialog(QWidget* parent) : Dialog("Recovery Required", parent) {
         desktop::Form form(body());
         form.note("This model has been suspended. Recovery is required.");
         bind(form.choice("", ways), choice);
+        standLeft(body());
         addOkCancel();
     }
     WorkCopy choice = WorkCopy::Resume;
@@ -43,6 +50,7 @@ class UnreadableDialog : public desktop::Dialog {
         bind(
             form.choice("", {{"E&xit Loomwright", Exit}, {"&Delete unreadable checkpoint files and continue", Delete}}),
             choice);
+        standLeft(body());
         addOkCancel();
     }
     enum Choice { Exit, Delete };
@@ -77,6 +85,7 @@ class SuspendedDialog : public desktop::Dialog {
         bind(ways_, choice);
         connect(list_, &desktop::Tree::rowsSelected, this, [this] { follow(); });
         connect(list_, &desktop::Tree::rowActivated, this, [this] { accept(); });
+        standLeft(body());
         addOkCancel();
         list_->select(1);
     }
