@@ -161,13 +161,12 @@ QmdsConnection qmdsCreate(QmdsClient client, const char* path, const char* sourc
     const auto create = [&](Process& process) -> Result<QmdsConnection, CallFailure> {
         if (path == nullptr || source == nullptr) return fail(Error::InvalidArgument);
         if (process.anyOpen()) return fail(Error::ConnectionsOpen);
-        const auto allFlags = withAllocation(flags, orEmpty(cubeName));
-        if (!allFlags) return fail(allFlags.error());
+        const std::uint32_t allFlags = TRY(withAllocation(flags, orEmpty(cubeName)));
         auto* driver = process.drivers.defaultDriver();
         if (driver == nullptr || !driver->writesCubes) return fail(Error::DriverFailed);
         setOptions(process, *driver, client, argument);
         const auto number =
-            driver->update.Create(driver->context, argument, client, source, workFolder, *allFlags, user, password);
+            driver->update.Create(driver->context, argument, client, source, workFolder, allFlags, user, password);
         if (number == 0) return fail(CallFailure::of(*driver));
 
         // The number of files is no part of the cube's name.
@@ -200,19 +199,15 @@ QmdsConnection qmdsAlter(QmdsClient client, const char* path, const char* workFo
                          const char* text3) {
     const auto alter = [&](Process& process) -> Result<QmdsConnection, CallFailure> {
         if (process.anyOpen()) return fail(Error::ConnectionsOpen);
-        const auto header = readHeader(process, orEmpty(path));
-        if (!header) return fail(header.error());
-        const auto allFlags = withAllocation(flags, header->cubeName);
-        if (!allFlags) return fail(allFlags.error());
-        const auto loaded = process.drivers.load(header->source);
-        if (!loaded) return fail(loaded.error());
-        auto& driver = **loaded;
+        const Header header = TRY(readHeader(process, orEmpty(path)));
+        const std::uint32_t allFlags = TRY(withAllocation(flags, header.cubeName));
+        Driver& driver = *TRY(process.drivers.load(header.source));
         if (!driver.writesCubes) return fail(Error::NotSupported);
         setOptions(process, driver, client, argument);
-        const auto number = driver.update.Alter(driver.context, argument, client, header->source.c_str(), workFolder,
-                                                *allFlags, user, password, text1, text2, text3);
+        const auto number = driver.update.Alter(driver.context, argument, client, header.source.c_str(), workFolder,
+                                                allFlags, user, password, text1, text2, text3);
         if (number == 0) return fail(CallFailure::of(driver));
-        auto& connection = addExclusive(process, driver, client, number, header->source);
+        auto& connection = addExclusive(process, driver, client, number, header.source);
         if (connection.error = checkCubePassword(connection, password); connection.error != Error::None) {
             const auto failure = connection.failure();
             connection.forward(&QmdsDriverUpdateOps::Rollback);

@@ -27,7 +27,7 @@ std::vector<std::uint8_t> ended(std::initializer_list<Bytes> parts) {
 
 }  // namespace
 
-Error FilterQuery::readPart(Bytes bytes, Part& part) const {
+Result<> FilterQuery::readPart(Bytes bytes, Part& part) const {
     const auto program = ended({bytes});
     ProgramReader reader(program, Kind::CalculatedQuery);
     while (reader.next()) {
@@ -39,19 +39,19 @@ Error FilterQuery::readPart(Bytes bytes, Part& part) const {
             part.plain = false;
     }
     part.bytes = bytes.first(std::min<std::size_t>(bytes.size(), reader.instruction().position));
-    return reader.error();
+    return resultOf(reader.error());
 }
 
 // A part reaches up to the next one.
-Error FilterQuery::readAxis(const QmdsFilterAxis* axis, std::vector<Part>& parts) const {
-    if (axis == nullptr || (axis->count > 0 && axis->members == nullptr)) return Error::InvalidArgument;
+Result<> FilterQuery::readAxis(const QmdsFilterAxis* axis, std::vector<Part>& parts) const {
+    if (axis == nullptr || (axis->count > 0 && axis->members == nullptr)) return fail(Error::InvalidArgument);
     const std::span members(axis->members, axis->count);
     const Bytes program(axis->program, axis->program == nullptr ? 0 : axis->length);
     std::vector<std::size_t> begins{program.size()};
     for (const auto& member : members)
         if (member.offset >= 0) begins.push_back(static_cast<std::size_t>(member.offset));
     std::sort(begins.begin(), begins.end());
-    if (begins.back() > program.size()) return Error::InvalidArgument;
+    if (begins.back() > program.size()) return fail(Error::InvalidArgument);
     parts.resize(members.size());
     for (std::size_t i = 0; i < members.size(); ++i) {
         parts[i].stays = members[i].offset < 0;
@@ -59,51 +59,50 @@ Error FilterQuery::readAxis(const QmdsFilterAxis* axis, std::vector<Part>& parts
         const auto begin = static_cast<std::size_t>(members[i].offset);
         const auto next = std::upper_bound(begins.begin(), begins.end(), begin);
         const auto end = next == begins.end() ? program.size() : *next;
-        if (const auto error = readPart(program.subspan(begin, end - begin), parts[i]); error != Error::None)
-            return error;
+        TRY(readPart(program.subspan(begin, end - begin), parts[i]));
     }
-    return Error::None;
+    return {};
 }
 
-Error FilterQuery::readParameters() {
-    if (request_.parameters == nullptr) return Error::None;
+Result<> FilterQuery::readParameters() {
+    if (request_.parameters == nullptr) return {};
     constexpr std::uint8_t grammar = 22;
     constexpr unsigned conditionFollows = 12, operationFollows = 13, end = 201;
     auto stream = platform::StreamReader::fromPointer(request_.parameters);
-    if (stream.checkHeader(grammar, 1) != platform::StreamStatus::Ok) return Error::StreamDamaged;
+    if (stream.checkHeader(grammar, 1) != platform::StreamStatus::Ok) return fail(Error::StreamDamaged);
     std::uint32_t condition = 0;
     for (;;) {
         const unsigned token = stream.getToken();
         std::uint32_t operation = 0, percent = 0;
-        if (token == end) return Error::None;
+        if (token == end) return {};
         if (token == conditionFollows && stream.getUnsigned(condition) != platform::StreamStatus::Ok)
-            return Error::StreamDamaged;
+            return fail(Error::StreamDamaged);
         if (token == operationFollows) {
             if (stream.getUnsigned(operation) != platform::StreamStatus::Ok ||
                 stream.getUnsigned(percent) != platform::StreamStatus::Ok || condition > 31)
-                return Error::StreamDamaged;
+                return fail(Error::StreamDamaged);
             if (Opcode(operation) == Opcode::TopSum) shares_.push_back({condition, percent});
         }
-        if (stream.skipToToken() == platform::StreamTag::None) return Error::StreamDamaged;
+        if (stream.skipToToken() == platform::StreamTag::None) return fail(Error::StreamDamaged);
     }
 }
 
-Error FilterQuery::readOptions() {
-    if (request_.options == nullptr) return Error::None;
+Result<> FilterQuery::readOptions() {
+    if (request_.options == nullptr) return {};
     constexpr std::uint8_t grammar = 25;
     constexpr unsigned masksOnly = 1, end = 201;
     std::uint32_t* const empties[] = {&empties_.divisionByZero, &empties_.missing, &empties_.overflow, &empties_.zero};
     constexpr unsigned firstEmpty = 2;
     auto stream = platform::StreamReader::fromPointer(request_.options);
-    if (stream.checkHeader(grammar, 1) != platform::StreamStatus::Ok) return Error::StreamDamaged;
+    if (stream.checkHeader(grammar, 1) != platform::StreamStatus::Ok) return fail(Error::StreamDamaged);
     for (;;) {
         const unsigned token = stream.getToken();
-        if (token == end) return Error::None;
+        if (token == end) return {};
         bool isSet = false;
-        if (stream.getBool(isSet) != platform::StreamStatus::Ok) return Error::StreamDamaged;
+        if (stream.getBool(isSet) != platform::StreamStatus::Ok) return fail(Error::StreamDamaged);
         if (token == masksOnly) masksOnly_ = isSet;
         if (token >= firstEmpty && token - firstEmpty < std::size(empties)) *empties[token - firstEmpty] = isSet;
-        if (stream.skipToToken() == platform::StreamTag::None) return Error::StreamDamaged;
+        if (stream.skipToToken() == platform::StreamTag::None) return fail(Error::StreamDamaged);
     }
 }
 
@@ -321,9 +320,9 @@ QmdsStatus FilterQuery::run(QmdsFilterResult& result) {
     const auto filterBytes = ended({request_.filter});
     const auto filter = Program::decode(filterBytes, Kind::Filter);
     if (!filter) return connection_.fail(filter.error());
-    for (const auto error : {readPart(request_.prefix, prefix_), readAxis(request_.rows, rows_),
+    for (const auto& read : {readPart(request_.prefix, prefix_), readAxis(request_.rows, rows_),
                              readAxis(request_.columns, columns_), readParameters(), readOptions()})
-        if (error != Error::None) return connection_.fail(error);
+        if (!read) return connection_.fail(read.error());
 
     const auto most = iniFile().number(DataServerSection, "MaxCrosstabZC_Cells");
     if (most > 0 && rows_.size() * columns_.size() > static_cast<std::size_t>(most)) {

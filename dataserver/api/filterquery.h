@@ -21,6 +21,7 @@
 #include <vector>
 
 #include "dataserver/api/process.h"
+#include "dataserver/api/query/result.h"
 #include "dataserver/util/program.h"
 
 namespace qmds::api {
@@ -64,10 +65,10 @@ class FilterQuery {
         std::uint32_t percent;
     };
 
-    Error readPart(std::span<const std::uint8_t> bytes, Part& part) const;
-    Error readAxis(const QmdsFilterAxis* axis, std::vector<Part>& parts) const;
-    Error readParameters();
-    Error readOptions();
+    Result<> readPart(std::span<const std::uint8_t> bytes, Part& part) const;
+    Result<> readAxis(const QmdsFilterAxis* axis, std::vector<Part>& parts) const;
+    Result<> readParameters();
+    Result<> readOptions();
     QmdsStatus judgeCells(const Program& filter);
     QmdsStatus readBlock(std::size_t first, std::size_t count);
     QmdsStatus readRow(std::size_t row);

@@ -12,20 +12,19 @@ using namespace qmds;
 using namespace qmds::api;
 
 // The category itself, then all above or below it over links of both kinds: the nearest first, each once.
-Error collectRelatives(QueryRun& run, QmdsId category, Direction direction, std::vector<QmdsId>& found) {
+Result<> collectRelatives(QueryRun& run, QmdsId category, Direction direction, std::vector<QmdsId>& found) {
     IdSet seen;
     seen.insert(category);
     found.assign(1, category);
     for (std::size_t i = 0; i < found.size(); ++i) {
-        QUERY_TRY(run.goOn());
+        TRY(run.goOn());
         for (const Link link : {Link::Main, Link::Alternate}) {
-            const auto relatives = run.tree.relatives(found[i], direction, link);
-            if (!relatives) return relatives.error();
-            std::copy_if(relatives->begin(), relatives->end(), std::back_inserter(found),
+            const auto relatives = TRY(run.tree.relatives(found[i], direction, link));
+            std::copy_if(relatives.begin(), relatives.end(), std::back_inserter(found),
                          [&](QmdsId id) { return seen.insert(id); });
         }
     }
-    return Error::None;
+    return {};
 }
 
 QmdsStatus give(Connection& connection, const std::vector<QmdsId>& found, std::uint32_t capacity, QmdsId* ids,
@@ -45,8 +44,8 @@ QmdsStatus walk(Operation operation, Direction direction, QmdsConnection number,
         [&](Connection& connection) {
             QueryRun run(connection);
             std::vector<QmdsId> found;
-            const Error error = collectRelatives(run, category, direction, found);
-            if (error != Error::None) return connection.fail(error);
+            const auto read = collectRelatives(run, category, direction, found);
+            if (!read) return connection.fail(read.error());
             found.erase(found.begin());
             return give(connection, found, capacity, ids, count);
         },
@@ -55,29 +54,27 @@ QmdsStatus walk(Operation operation, Direction direction, QmdsConnection number,
 
 // Looks for one way up to the target, or to a root when that is 0: depth first, main links before alternate ones.
 // `path` gets the categories above the start; nothing when there is no way.
-Error findPath(QueryRun& run, QmdsId start, QmdsId target, std::optional<std::vector<QmdsId>>& path) {
+Result<> findPath(QueryRun& run, QmdsId start, QmdsId target, std::optional<std::vector<QmdsId>>& path) {
     struct Step {
         QmdsId category;
         std::array<CategoryTree::Ids, 2> next;
     };
     std::vector<Step> steps;
     IdSet seen;
-    const auto enter = [&](QmdsId category) -> Error {
+    const auto enter = [&](QmdsId category) -> Result<> {
         seen.insert(category);
         Step step{category, {}};
         for (const Link link : {Link::Main, Link::Alternate}) {
-            const auto parents = run.tree.parents(category, link);
-            if (!parents) return parents.error();
-            step.next[static_cast<std::size_t>(link)] = *parents;
+            step.next[static_cast<std::size_t>(link)] = TRY(run.tree.parents(category, link));
         }
         const bool isTop = step.next[0].empty() && step.next[1].empty();
         steps.push_back(step);
-        if (target == 0 ? !isTop : category != target) return Error::None;
+        if (target == 0 ? !isTop : category != target) return {};
         path.emplace();
         for (std::size_t i = 1; i < steps.size(); ++i) path->push_back(steps[i].category);
-        return Error::None;
+        return {};
     };
-    QUERY_TRY(enter(start));
+    TRY(enter(start));
     while (!path && !steps.empty()) {
         auto& next = steps.back().next;
         auto& list = next[0].empty() ? next[1] : next[0];
@@ -87,9 +84,9 @@ Error findPath(QueryRun& run, QmdsId start, QmdsId target, std::optional<std::ve
         }
         const QmdsId parent = list.front();
         list = list.subspan(1);
-        if (!seen.contains(parent)) QUERY_TRY(enter(parent));
+        if (!seen.contains(parent)) TRY(enter(parent));
     }
-    return Error::None;
+    return {};
 }
 
 QmdsStatus notFound(Connection& connection) {
@@ -118,8 +115,8 @@ QmdsStatus qmdsGetAncestorsInPath(QmdsConnection number, QmdsId category, QmdsId
         [&](Connection& connection) {
             QueryRun run(connection);
             std::optional<std::vector<QmdsId>> path;
-            const Error error = findPath(run, category, target, path);
-            if (error != Error::None) return connection.fail(error);
+            const auto searched = findPath(run, category, target, path);
+            if (!searched) return connection.fail(searched.error());
             if (path) return give(connection, *path, capacity, ids, count);
             give(connection, {}, capacity, ids, count);
             return notFound(connection);
@@ -136,8 +133,8 @@ QmdsStatus qmdsGetCommonAncestor(QmdsConnection number, QmdsId first, QmdsId sec
             QueryRun run(connection);
             std::vector<QmdsId> aboveFirst, aboveSecond;
             for (auto [category, above] : {std::pair(first, &aboveFirst), std::pair(second, &aboveSecond)})
-                if (const Error error = collectRelatives(run, category, Direction::Up, *above); error != Error::None)
-                    return connection.fail(error);
+                if (const auto read = collectRelatives(run, category, Direction::Up, *above); !read)
+                    return connection.fail(read.error());
             IdSet known;
             for (const QmdsId id : aboveSecond) known.insert(id);
             const auto common =

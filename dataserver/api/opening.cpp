@@ -3,7 +3,6 @@
 #include <unistd.h>
 
 #include <cstring>
-#include <optional>
 
 #include "dataserver/api/call.h"
 #include "dataserver/api/qmds.h"
@@ -90,27 +89,49 @@ Result<Header, CallFailure> readHeader(Process& process, std::string_view file) 
     return header;
 }
 
+namespace {
+
+// What a cube file says of itself; any other source is what it says.
+Result<Header, CallFailure> headerOf(Process& process, const std::string& source) {
+    auto header = readHeader(process, source);
+    if (header) return header;
+    // A file that isn't there, or is packed; any other failure means that the string names no file.
+    const auto& failure = header.error();
+    const auto number = Error(failure.driverError & 0xFFFF);
+    if (failure.detail == Error::RemoteOnly || number == Error::HeaderDriverFailed || number == Error::CubePacked)
+        return header;
+    const bool isDamaged = isFile(source) && !SourceText::fromTypeOn(source);
+    return isDamaged ? header : Header{source, {}};
+}
+
+// Puts into the answer what the driver makes of the source. 0: it can't be opened.
+QmdsConnection openDriver(Driver& driver, const OpenRequest& request, const std::string& openText, std::uint32_t value,
+                          OpenAnswer& answer) {
+    char cubeName[CubeNameSize] = "";
+    char resolved[SourceSize] = "";
+    answer.header.cubeName.copy(cubeName, sizeof cubeName - 1);
+    const auto number =
+        driver.query.OpenEx != nullptr
+            ? driver.query.OpenEx(driver.context, request.argument, request.client, openText.c_str(), request.user,
+                                  request.password, nullptr, nullptr, nullptr, cubeName, resolved, request.parameters,
+                                  request.wantsOpenInformation ? &answer.openInformation : nullptr)
+            : driver.query.Open(driver.context, request.argument, request.client, openText.c_str(), request.user,
+                                request.password, nullptr, nullptr, nullptr, cubeName, resolved, value);
+    answer.header.cubeName = cubeName;
+    answer.header.source = *resolved != 0 ? std::string(resolved) : openText;
+    return number;
+}
+
+}  // namespace
+
 Result<OpenAnswer, CallFailure> openBasic(Process& process, const OpenRequest& request) {
     if (process.exclusivelyOpen()) return fail(Error::ExclusiveConnection);
-    const auto value = openValue(request.parameters);
-    if (!value) return fail(value.error());
+    const std::uint32_t value = TRY(openValue(request.parameters));
 
     OpenAnswer answer;
     const std::string source = withProvider(request.source);
-    auto header = readHeader(process, source);
-    std::optional<CallFailure> damage;
-    if (!header) {
-        // A file that isn't there, or is packed; any other failure means that the string names no file.
-        const auto& failure = header.error();
-        const auto number = Error(failure.driverError & 0xFFFF);
-        if (failure.detail == Error::RemoteOnly || number == Error::HeaderDriverFailed || number == Error::CubePacked)
-            return fail(failure);
-        if (isFile(source)) damage = failure;
-        header = Header{source, {}};
-    }
-    answer.header = std::move(*header);
+    answer.header = TRY(headerOf(process, source));
     const auto typed = SourceText::fromTypeOn(answer.header.source);
-    if (!typed && damage) return fail(*damage);
     if (!typed) return fail(Error::NoSourceType);
     const std::string openText(*typed);
 
@@ -118,29 +139,14 @@ Result<OpenAnswer, CallFailure> openBasic(Process& process, const OpenRequest& r
     if (type == nullptr) return fail(Error::NoSourceType);
     if (process.drivers.defaultKind() == DefaultDriver::Remote && type->id != SourceRemote)
         return fail(Error::RemoteOnly);
-    const auto loaded = process.drivers.load(openText);
-    if (!loaded) return fail(loaded.error());
-    auto& driver = **loaded;
+    Driver& driver = *TRY(process.drivers.load(openText));
 
     const auto* client = process.client(request.client);
     const auto refused = refusedOptions(driver, request.argument, client == nullptr ? 0 : client->options);
     if (refused != Error::None) return fail(refused);
 
-    char cubeName[CubeNameSize] = "";
-    char resolved[SourceSize] = "";
-    answer.header.cubeName.copy(cubeName, sizeof cubeName - 1);
-    QmdsConnection number = 0;
-    if (driver.query.OpenEx != nullptr)
-        number =
-            driver.query.OpenEx(driver.context, request.argument, request.client, openText.c_str(), request.user,
-                                request.password, nullptr, nullptr, nullptr, cubeName, resolved, request.parameters,
-                                request.wantsOpenInformation ? &answer.openInformation : nullptr);
-    else
-        number = driver.query.Open(driver.context, request.argument, request.client, openText.c_str(), request.user,
-                                   request.password, nullptr, nullptr, nullptr, cubeName, resolved, *value);
+    const QmdsConnection number = openDriver(driver, request, openText, value, answer);
     if (number == 0) return fail(CallFailure::of(driver));
-    answer.header.cubeName = cubeName;
-    answer.header.source = *resolved != 0 ? std::string(resolved) : openText;
 
     auto connection = std::make_unique<Connection>(process, driver, number);
     connection->client = request.client;

@@ -192,9 +192,8 @@ Result<bool> CubeFile::insertBitmaps(std::span<const StorageRecord> blocks) {
             added.set(index, storedBlock(record));
         }
         // Most groups are new: read only those that aren't.
-        const auto isNew = insertGroup(key, added);
-        if (!isNew) return isNew;
-        if (!*isNew) {
+        const auto isNew = TRY(insertGroup(key, added));
+        if (!isNew) {
             auto row = TRY(readGroup(key));
             if (row.present & added.present) return false;
             row.merge(added);
@@ -259,9 +258,7 @@ Result<bool> CubeFile::getBitmaps(std::span<StorageRecord> blocks) {
     bool any = false;
     while (!blocks.empty()) {
         if (blocks.front().recordSize > sizeof(BitmapHead)) {
-            const auto found = getBitmapRun(blocks.front());
-            if (!found) return found;
-            any |= *found;
+            any |= TRY(getBitmapRun(blocks.front()));
             blocks = blocks.subspan(1);
             continue;
         }
@@ -271,11 +268,10 @@ Result<bool> CubeFile::getBitmaps(std::span<StorageRecord> blocks) {
         bindKey(statement, first);
         statement.bind(5, static_cast<std::int64_t>(groupOf(headOf(wanted.back())).group));
         while (!wanted.empty()) {
-            const auto found = named(statement.step());
-            if (!found) return found;
+            const auto found = TRY(named(statement.step()));
             auto key = first;
             GroupRow row;
-            if (*found) {
+            if (found) {
                 key.group = static_cast<std::uint16_t>(statement.integer(0));
                 if (!row.read(key, statement.blob(1))) {
                     statement.reset();
@@ -286,8 +282,8 @@ Result<bool> CubeFile::getBitmaps(std::span<StorageRecord> blocks) {
             const GroupRow nothing;
             for (; !wanted.empty(); wanted = wanted.subspan(1)) {
                 const auto group = groupOf(headOf(wanted.front())).group;
-                if (*found && group > key.group) break;
-                const bool here = *found && group == key.group;
+                if (found && group > key.group) break;
+                const bool here = found && group == key.group;
                 const int index = headOf(wanted.front()).block % GroupBlocks;
                 fillBlock(wanted.front(), here ? row : nothing, index);
                 any |= here && row.has(index);

@@ -10,6 +10,7 @@
 #pragma once
 
 #include <array>
+#include <cassert>
 #include <cstdint>
 #include <span>
 #include <vector>
@@ -49,6 +50,7 @@ struct GroupRow {
 
     bool has(int block) const { return present >> block & 1; }
     void set(int block, const Block& content) {
+        assert(block >= 0 && block < GroupBlocks);
         blocks[block] = content;
         present |= 1 << block;
     }

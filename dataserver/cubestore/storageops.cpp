@@ -74,9 +74,8 @@ int getRecords(StorageDatabase* database, RecordKind kind, std::span<StorageReco
     return database->onCube([&](CubeFile& cube) -> platform::Result<bool> {
         bool all = true;
         for (auto& record : records) {
-            const auto found = cube.get(kind, record);
-            if (!found) return found;
-            all &= *found;
+            const auto found = TRY(cube.get(kind, record));
+            all &= found;
         }
         return all;
     });

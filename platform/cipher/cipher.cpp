@@ -27,9 +27,7 @@ using Key = std::array<unsigned char, crypto_secretbox_KEYBYTES>;
 
 void startSodium() {
     // Safe to call from every thread and every time; it fails only on a machine without random numbers.
-    if (sodium_init() < 0) {
-        std::abort();
-    }
+    if (sodium_init() < 0) std::abort();
 }
 
 std::string toBase64(std::span<const unsigned char> bytes) {
@@ -40,26 +38,19 @@ std::string toBase64(std::span<const unsigned char> bytes) {
 }
 
 std::optional<std::string> storedKey(const std::string& setting) {
-    for (const auto& folder : settingsFolders()) {
-        if (auto text = IniFile(joinPath(folder, KeyFile)).get(KeySection, setting); text && !text->empty()) {
+    for (const auto& folder : settingsFolders())
+        if (auto text = IniFile(joinPath(folder, KeyFile)).get(KeySection, setting); text && !text->empty())
             return text;
-        }
-    }
     return std::nullopt;
 }
 
 // Draws a key and stores it. Processes that come here at once agree on the first one's.
 Result<std::string> makeKey(const std::string& setting) {
-    const auto folder = userSettingsFolder();
-    if (!folder) {
-        return fail(folder.error());
-    }
-    const auto path = joinPath(*folder, KeyFile);
+    const auto folder = TRY(userSettingsFolder());
+    const auto path = joinPath(folder, KeyFile);
     // Made here so that nobody else can read it even while the first key is written.
     const int file = ::open(path.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600);
-    if (file < 0) {
-        return fail(systemFailure("open", path));
-    }
+    if (file < 0) return fail(systemFailure("open", path));
     ::close(file);
     std::string key;
     auto changed = SharedFile::locate(path).change([&](IniText& text) -> Result<void> {
@@ -77,15 +68,9 @@ Result<std::string> makeKey(const std::string& setting) {
 Result<Key> findKey(const std::string& setting, const std::string& defaultKey) {
     startSodium();
     auto text = storedKey(setting);
-    if (!text && !defaultKey.empty()) {
-        text = defaultKey;
-    }
+    if (!text && !defaultKey.empty()) text = defaultKey;
     if (!text) {
-        auto made = makeKey(setting);
-        if (!made) {
-            return fail(made.error());
-        }
-        text = std::move(*made);
+        text = TRY(makeKey(setting));
     }
     Key key;
     crypto_generichash(key.data(), key.size(), reinterpret_cast<const unsigned char*>(text->data()), text->size(),
@@ -100,24 +85,19 @@ TextCipher::TextCipher(std::string_view keySetting, std::string_view defaultKey)
     : setting_(keySetting), defaultKey_(defaultKey) {}
 
 Result<std::string> TextCipher::encipher(std::string_view text) const {
-    auto key = findKey(setting_, defaultKey_);
-    if (!key) {
-        return fail(key.error());
-    }
+    auto key = TRY(findKey(setting_, defaultKey_));
     // A fresh nonce, then the sealed text.
     std::vector<unsigned char> sealed(crypto_secretbox_NONCEBYTES + crypto_secretbox_MACBYTES + text.size());
     randombytes_buf(sealed.data(), crypto_secretbox_NONCEBYTES);
     crypto_secretbox_easy(sealed.data() + crypto_secretbox_NONCEBYTES,
-                          reinterpret_cast<const unsigned char*>(text.data()), text.size(), sealed.data(), key->data());
-    sodium_memzero(key->data(), key->size());
+                          reinterpret_cast<const unsigned char*>(text.data()), text.size(), sealed.data(), key.data());
+    sodium_memzero(key.data(), key.size());
     return toBase64(sealed);
 }
 
 Result<std::string> TextCipher::decipher(std::string_view enciphered) const {
     auto key = findKey(setting_, defaultKey_);
-    if (!key) {
-        return fail(key.error());
-    }
+    if (!key) return fail(key.error());
     std::vector<unsigned char> sealed(enciphered.size() + 1);  // never without memory
     std::size_t size = 0;
     const char* end = nullptr;
@@ -143,9 +123,8 @@ Result<std::string> hashPassword(std::string_view password) {
     startSodium();
     std::string hash(crypto_pwhash_STRBYTES, '\0');
     if (crypto_pwhash_str(hash.data(), password.data(), password.size(), crypto_pwhash_OPSLIMIT_INTERACTIVE,
-                          crypto_pwhash_MEMLIMIT_INTERACTIVE) != 0) {
+                          crypto_pwhash_MEMLIMIT_INTERACTIVE) != 0)
         return fail(Failure{ENOMEM, "Not enough memory to hash a password."});
-    }
     hash.resize(hash.find('\0'));
     return hash;
 }

@@ -68,11 +68,8 @@ bool contains(const std::vector<std::uint32_t>& ids, std::uint32_t id) {
 
 // Whether a class or one above it is listed.
 bool isBelow(const DirectoryNamespace& space, std::uint32_t id, const std::vector<std::uint32_t>& classes) {
-    for (const auto* entry = find(space.classes, id); entry; entry = find(space.classes, entry->parent)) {
-        if (contains(classes, entry->id)) {
-            return true;
-        }
-    }
+    for (const auto* entry = find(space.classes, id); entry; entry = find(space.classes, entry->parent))
+        if (contains(classes, entry->id)) return true;
     return false;
 }
 
@@ -80,9 +77,7 @@ bool isBelow(const DirectoryNamespace& space, std::uint32_t id, const std::vecto
 class CheckSum {
   public:
     void add(std::string_view text) {
-        for (const char byte : text) {
-            sum_ = (sum_ ^ static_cast<unsigned char>(byte)) * 16777619U;
-        }
+        for (const char byte : text) sum_ = (sum_ ^ static_cast<unsigned char>(byte)) * 16777619U;
         sum_ = (sum_ ^ 0x100U) * 16777619U;  // ends the text
     }
     void add(std::uint32_t number) { add(std::to_string(number)); }
@@ -123,9 +118,8 @@ DirectoryResult<void> SecurityDirectory::refresh() {
     const auto now = space();
     if (user_ && now) {
         const auto* user = find((*now)->users, user_->id);
-        if (!user || user->name != user_->name || (user_->userClass && !contains(user->classes, user_->userClass))) {
+        if (!user || user->name != user_->name || (user_->userClass && !contains(user->classes, user_->userClass)))
             user_.reset();
-        }
     }
     return check();
 }
@@ -135,16 +129,10 @@ DirectoryResult<void> SecurityDirectory::check() const {
 }
 
 DirectoryResult<const DirectoryNamespace*> SecurityDirectory::space() const {
-    if (!content_) {
-        return fail(content_.error());
-    }
+    if (!content_) return fail(content_.error());
     std::string name = nameSpace_;
     if (name.empty()) {
-        auto byDefault = defaultNamespace();
-        if (!byDefault) {
-            return fail(byDefault.error());
-        }
-        name = std::move(*byDefault);
+        name = TRY(defaultNamespace());
     }
     const auto* found = find((*content_)->namespaces, name);
     if (!found) {
@@ -157,33 +145,23 @@ DirectoryResult<const DirectoryNamespace*> SecurityDirectory::space() const {
 // The namespace, for what only a signed-on user may see.
 DirectoryResult<const DirectoryNamespace*> SecurityDirectory::ownSpace() const {
     auto found = space();
-    if (found && !user_) {
-        return fail(failure(DirectoryStatus::NotSignedOn, "Sign on to the security directory first."));
-    }
+    if (found && !user_) return fail(failure(DirectoryStatus::NotSignedOn, "Sign on to the security directory first."));
     return found;
 }
 
 DirectoryResult<std::vector<std::string>> SecurityDirectory::namespaces() const {
     return content_.map([](const auto& content) {
         std::vector<std::string> names;
-        for (const auto& space : content->namespaces) {
-            names.push_back(space.name);
-        }
+        for (const auto& space : content->namespaces) names.push_back(space.name);
         return names;
     });
 }
 
 DirectoryResult<std::string> SecurityDirectory::defaultNamespace() const {
-    if (!content_) {
-        return fail(content_.error());
-    }
+    if (!content_) return fail(content_.error());
     const auto& content = **content_;
-    if (!content.defaultNamespace.empty()) {
-        return content.defaultNamespace;
-    }
-    if (content.namespaces.size() == 1) {
-        return content.namespaces.front().name;
-    }
+    if (!content.defaultNamespace.empty()) return content.defaultNamespace;
+    if (content.namespaces.size() == 1) return content.namespaces.front().name;
     return fail(failure(DirectoryStatus::NoDefaultNamespace, "The security directory has no default namespace."));
 }
 
@@ -200,77 +178,55 @@ DirectoryResult<std::size_t> SecurityDirectory::cubeCount(std::string_view name)
 
 // The last step of every sign-on. Class 0: all of the user's.
 DirectoryResult<SignedOnUser> SecurityDirectory::admit(const DirectoryUser& user, std::uint32_t userClass) {
-    const auto found = space();
-    if (!found) {
-        return fail(found.error());
-    }
-    const auto* chosen = userClass ? find((*found)->classes, userClass) : nullptr;
-    if (userClass && (!chosen || !contains(user.classes, userClass))) {
-        return fail(notPermitted("user class"));
-    }
-    user_ = SignedOnUser{user.id, user.name, (*found)->name, userClass, chosen ? chosen->name : ""};
+    const auto found = TRY(space());
+    const auto* chosen = userClass ? find(found->classes, userClass) : nullptr;
+    if (userClass && (!chosen || !contains(user.classes, userClass))) return fail(notPermitted("user class"));
+    user_ = SignedOnUser{user.id, user.name, found->name, userClass, chosen ? chosen->name : ""};
     return *user_;
 }
 
 DirectoryResult<SignedOnUser> SecurityDirectory::signOn(std::string_view name, std::string_view password,
                                                         std::string_view userClass) {
     signOff();
-    if (const auto ready = refresh(); !ready) {
-        return fail(ready.error());
-    }
+    TRY(refresh());
     const auto& space = **this->space();
     const auto* user = find(space.users, name);
-    if (!user || !verifyPassword(password, user->password)) {
-        return fail(refused());
-    }
+    if (!user || !verifyPassword(password, user->password)) return fail(refused());
     if (user->mustChangePassword) {
         return fail(
             failure(DirectoryStatus::MustChangePassword, "This user must change the password before signing on."));
     }
     const auto* chosen = userClass.empty() ? nullptr : find(space.classes, userClass);
-    if (!userClass.empty() && !chosen) {
-        return fail(notPermitted("user class " + inQuotes(userClass)));
-    }
+    if (!userClass.empty() && !chosen) return fail(notPermitted("user class " + inQuotes(userClass)));
     return admit(*user, chosen ? chosen->id : 0);
 }
 
 DirectoryResult<SignedOnUser> SecurityDirectory::signOnWithCertificate(std::string_view certificate,
                                                                        std::uint32_t userClass) {
     signOff();
-    if (const auto ready = refresh(); !ready) {
-        return fail(ready.error());
-    }
+    TRY(refresh());
     std::uint32_t id = 0;
     std::from_chars(certificate.data(), certificate.data() + certificate.size(), id);
     const auto* user = find((*space())->users, id);
-    if (!user || !verifyPassword(certificate, user->certificate)) {
-        return fail(refused());
-    }
+    if (!user || !verifyPassword(certificate, user->certificate)) return fail(refused());
     return admit(*user, userClass);
 }
 
 DirectoryResult<SignedOnUser> SecurityDirectory::signOnWithTicket(std::string_view ticket) {
     signOff();
-    if (const auto ready = refresh(); !ready) {
-        return fail(ready.error());
-    }
+    TRY(refresh());
     const auto clear = ticketCipher().decipher(ticket);
     const auto fields = clear ? nlohmann::json::parse(*clear, nullptr, false) : nlohmann::json();
     if (!fields.is_object() || fields.value("until", std::int64_t{0}) < secondsNow() ||
-        fields.value("namespace", "") != (*space())->name) {
+        fields.value("namespace", "") != (*space())->name)
         return fail(ticketRefused());
-    }
     const auto* user = find((*space())->users, fields.value("user", 0U));
-    if (!user || user->name != fields.value("name", "")) {
-        return fail(ticketRefused());
-    }
+    if (!user || user->name != fields.value("name", "")) return fail(ticketRefused());
     return admit(*user, fields.value("class", 0U));
 }
 
 DirectoryResult<std::string> SecurityDirectory::ticket() const {
-    if (const auto found = ownSpace(); !found) {
-        return fail(found.error());
-    }
+    TRY(ownSpace());
     const nlohmann::json fields = {{"namespace", user_->nameSpace},
                                    {"user", user_->id},
                                    {"name", user_->name},
@@ -282,25 +238,16 @@ DirectoryResult<std::string> SecurityDirectory::ticket() const {
 }
 
 DirectoryResult<SignedOnUser> SecurityDirectory::signOn(const SignOnPrompt& prompt) {
-    const auto found = space();
-    if (!found) {
-        return fail(found.error());
-    }
-    if (user_) {
-        return *user_;
-    }
-    SignOnQuestion question{.what = (*found)->name, .user = {}};
+    const auto found = TRY(space());
+    if (user_) return *user_;
+    SignOnQuestion question{.what = found->name, .user = {}};
     auto result = DirectoryResult<SignedOnUser>(fail(refused()));
     for (; prompt && question.attempt <= SignOnAttempts; ++question.attempt) {
         auto answer = prompt(question);
-        if (!answer) {
-            return fail(failure(DirectoryStatus::Cancelled, "The sign-on was cancelled."));
-        }
+        if (!answer) return fail(failure(DirectoryStatus::Cancelled, "The sign-on was cancelled."));
         result = signOn(answer->user, answer->password, answer->userClass);
         wipe(answer->password);
-        if (result || result.error().status == DirectoryStatus::MustChangePassword) {
-            return result;
-        }
+        if (result || result.error().status == DirectoryStatus::MustChangePassword) return result;
         question.user = answer->user;
     }
     return result;
@@ -359,12 +306,9 @@ DirectoryResult<std::vector<DirectoryClass>> SecurityDirectory::childClasses(std
 DirectoryResult<std::vector<DirectoryClass>> SecurityDirectory::ancestry(std::uint32_t id) const {
     return space().and_then([&](const auto* space) -> DirectoryResult<std::vector<DirectoryClass>> {
         std::vector<DirectoryClass> chain;
-        for (const auto* entry = find(space->classes, id); entry; entry = find(space->classes, entry->parent)) {
+        for (const auto* entry = find(space->classes, id); entry; entry = find(space->classes, entry->parent))
             chain.push_back(*entry);
-        }
-        if (chain.empty()) {
-            return fail(classOf(*space, id).error());
-        }
+        if (chain.empty()) return fail(classOf(*space, id).error());
         std::ranges::reverse(chain);
         return chain;
     });
@@ -376,9 +320,7 @@ DirectoryResult<std::vector<DirectoryClass>> SecurityDirectory::userClasses() co
         const auto* user = find(space->users, user_->id);
         for (const auto id : user ? user->classes : std::vector<std::uint32_t>()) {
             const auto* entry = find(space->classes, id);
-            if (entry && (user_->userClass == 0 || user_->userClass == id)) {
-                own.push_back(*entry);
-            }
+            if (entry && (user_->userClass == 0 || user_->userClass == id)) own.push_back(*entry);
         }
         return own;
     });
@@ -391,9 +333,7 @@ template <class Entry>
 bool isGiven(const DirectoryNamespace& space, const Entry& entry, const SignedOnUser& user,
              const std::vector<DirectoryClass>& classes) {
     if constexpr (requires { entry.users; }) {
-        if (contains(entry.users, user.id)) {
-            return true;
-        }
+        if (contains(entry.users, user.id)) return true;
     }
     return std::ranges::any_of(classes, [&](const auto& own) { return isBelow(space, own.id, entry.classes); });
 }
@@ -405,11 +345,8 @@ DirectoryResult<std::vector<Entry>> SecurityDirectory::allowed(std::vector<Entry
     return ownSpace().map([&](const auto* space) {
         const auto classes = *userClasses();
         std::vector<Entry> own;
-        for (const auto& entry : space->*entries) {
-            if (isGiven(*space, entry, *user_, classes)) {
-                own.push_back(inTheClear(entry));
-            }
-        }
+        for (const auto& entry : space->*entries)
+            if (isGiven(*space, entry, *user_, classes)) own.push_back(inTheClear(entry));
         return own;
     });
 }
@@ -419,12 +356,8 @@ DirectoryResult<Entry> SecurityDirectory::allowed(std::vector<Entry> DirectoryNa
                                                   Key key) const {
     return ownSpace().and_then([&](const auto* space) -> DirectoryResult<Entry> {
         const auto* entry = find(space->*entries, key);
-        if (!entry) {
-            return fail(notFound(kind));
-        }
-        if (!isGiven(*space, *entry, *user_, *userClasses())) {
-            return fail(notPermitted(kind));
-        }
+        if (!entry) return fail(notFound(kind));
+        if (!isGiven(*space, *entry, *user_, *userClasses())) return fail(notPermitted(kind));
         return inTheClear(*entry);
     });
 }
@@ -462,19 +395,15 @@ DirectoryResult<std::vector<DirectoryObject>> SecurityDirectory::metadataObjects
 }
 
 DirectoryResult<DirectorySignOn> SecurityDirectory::signOnFor(std::uint32_t id) const {
-    const auto target = database(id);
-    if (!target) {
-        return fail(target.error());
-    }
+    const auto target = TRY(database(id));
     auto own = signOns();
     auto found = std::ranges::find(*own, id, &DirectorySignOn::database);
-    if (found == own->end() && target->signOnKind == SignOnKind::Basic) {
+    if (found == own->end() && target.signOnKind == SignOnKind::Basic)
         found = std::ranges::find(*own, 0U, &DirectorySignOn::database);
-    }
     if (found == own->end()) {
         return fail(failure(
             DirectoryStatus::NoSignOn,
-            "The security directory has no sign-on of this user for the database " + inQuotes(target->name) + "."));
+            "The security directory has no sign-on of this user for the database " + inQuotes(target.name) + "."));
     }
     return std::move(*found);
 }
@@ -482,9 +411,7 @@ DirectoryResult<DirectorySignOn> SecurityDirectory::signOnFor(std::uint32_t id) 
 namespace {
 
 DirectoryResult<SignOnAnswer> ask(std::string_view what, const SignOnPrompt& prompt, unsigned attempt) {
-    if (!prompt) {
-        return fail(refused());
-    }
+    if (!prompt) return fail(refused());
     auto answer = prompt({.what = std::string(what), .user = {}, .attempt = attempt});
     return answer ? DirectoryResult<SignOnAnswer>(std::move(*answer))
                   : fail(failure(DirectoryStatus::Cancelled, "The sign-on was cancelled."));
@@ -494,25 +421,18 @@ DirectoryResult<SignOnAnswer> ask(std::string_view what, const SignOnPrompt& pro
 
 DirectoryResult<SignOnAnswer> SecurityDirectory::databaseSignOn(std::string_view name, const SignOnPrompt& prompt,
                                                                 unsigned attempt) const {
-    if (!content_) {
-        return fail(content_.error());
-    }
+    if (!content_) return fail(content_.error());
     if (const auto known = database(name); known && attempt == 1) {
-        if (auto signOn = signOnFor(known->id); signOn && !signOn->prompt) {
+        if (auto signOn = signOnFor(known->id); signOn && !signOn->prompt)
             return SignOnAnswer{std::move(signOn->userId), std::move(signOn->password), {}};
-        }
     }
     return ask(name, prompt, attempt);
 }
 
 DirectoryResult<std::string> SecurityDirectory::cubePassword(std::string_view name, const SignOnPrompt& prompt,
                                                              unsigned attempt) const {
-    if (!content_) {
-        return fail(content_.error());
-    }
-    if (auto known = cube(name); known && attempt == 1 && !known->password.empty()) {
-        return std::move(known->password);
-    }
+    if (!content_) return fail(content_.error());
+    if (auto known = cube(name); known && attempt == 1 && !known->password.empty()) return std::move(known->password);
     return ask(name, prompt, attempt).map([](auto&& answer) { return std::move(answer.password); });
 }
 

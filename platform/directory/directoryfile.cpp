@@ -50,11 +50,8 @@ bool isTree(const std::vector<DirectoryClass>& classes) {
     std::set<std::uint32_t> reached = {0};
     for (std::size_t before = 0; before != reached.size();) {
         before = reached.size();
-        for (const auto& entry : classes) {
-            if (reached.contains(entry.parent)) {
-                reached.insert(entry.id);
-            }
-        }
+        for (const auto& entry : classes)
+            if (reached.contains(entry.parent)) reached.insert(entry.id);
     }
     return reached.size() == classes.size() + 1 &&
            std::ranges::count(classes, 0U, &DirectoryClass::parent) == (classes.empty() ? 0 : 1);
@@ -64,9 +61,8 @@ bool isTree(const std::vector<DirectoryClass>& classes) {
 std::string faultOf(const DirectoryContent& content) {
     for (const auto& space : content.namespaces) {
         if (!uniqueIds(space.classes) || !uniqueIds(space.users) || !uniqueIds(space.cubes) ||
-            !uniqueIds(space.databases) || !uniqueIds(space.signOns) || !uniqueIds(space.objects)) {
+            !uniqueIds(space.databases) || !uniqueIds(space.signOns) || !uniqueIds(space.objects))
             return "in namespace \"" + space.name + "\" an id is 0 or stands twice. Give each entry an id of its own.";
-        }
         if (!isTree(space.classes)) {
             return "in namespace \"" + space.name +
                    "\" the user classes are no tree. Give one class no parent, and "
@@ -85,9 +81,7 @@ DirectoryResult<DirectoryContent> readFrom(const std::string& path) {
     }
     try {
         auto content = nlohmann::json::parse(*text).get<DirectoryContent>();
-        if (const auto fault = faultOf(content); !fault.empty()) {
-            return fail(unreadable(path, fault));
-        }
+        if (const auto fault = faultOf(content); !fault.empty()) return fail(unreadable(path, fault));
         return content;
     } catch (const nlohmann::json::exception& error) {
         return fail(unreadable(path, error.what()));
@@ -97,11 +91,8 @@ DirectoryResult<DirectoryContent> readFrom(const std::string& path) {
 // The machine's directory when there is one, else the user's.
 std::string findFile() {
     auto folders = settingsFolders();
-    for (auto folder = folders.rbegin(); folder != folders.rend(); ++folder) {
-        if (auto path = joinPath(*folder, FileName); ::access(path.c_str(), F_OK) == 0) {
-            return path;
-        }
-    }
+    for (auto folder = folders.rbegin(); folder != folders.rend(); ++folder)
+        if (auto path = joinPath(*folder, FileName); ::access(path.c_str(), F_OK) == 0) return path;
     return joinPath(folders.front(), FileName);
 }
 
@@ -116,51 +107,32 @@ DirectoryResult<DirectoryContent> readDirectory() {
 }
 
 DirectoryResult<void> changeDirectory(const std::function<void(DirectoryContent&)>& change) {
-    if (const auto folder = userSettingsFolder(); !folder) {
-        return fail(unreadable(FileName, folder.error().text));
-    }
+    if (const auto folder = userSettingsFolder(); !folder) return fail(unreadable(FileName, folder.error().text));
     // Draws the key if there is none yet. `change` may encipher too, and keys.ini has the same lock.
-    if (const auto key = directoryCipher().encipher(""); !key) {
-        return fail(unreadable(FileName, key.error().text));
-    }
+    if (const auto key = directoryCipher().encipher(""); !key) return fail(unreadable(FileName, key.error().text));
     const auto path = findFile();
     const FolderLock lock(splitPath(path).folder);
-    if (!lock) {
-        return fail(unreadable(path, systemFailure("lock", splitPath(path).folder).text));
-    }
+    if (!lock) return fail(unreadable(path, systemFailure("lock", splitPath(path).folder).text));
     auto content = readFrom(path);
-    if (!content && content.error().status != DirectoryStatus::NotPresent) {
-        return fail(content.error());
-    }
+    if (!content && content.error().status != DirectoryStatus::NotPresent) return fail(content.error());
     auto changed = content ? std::move(*content) : DirectoryContent();
     change(changed);
-    if (const auto fault = faultOf(changed); !fault.empty()) {
-        return fail(unreadable(path, fault));
-    }
+    if (const auto fault = faultOf(changed); !fault.empty()) return fail(unreadable(path, fault));
     // What is not UTF-8 makes dump() throw; it is replaced instead of lost.
     const auto text = nlohmann::json(changed).dump(2, ' ', false, nlohmann::json::error_handler_t::replace) + "\n";
     auto file = SafeFile::create(path);
-    if (!file) {
-        return fail(unreadable(path, file.error().text));
-    }
-    if (!content && ::fchmod(file->descriptor(), S_IRUSR | S_IWUSR) != 0) {
+    if (!file) return fail(unreadable(path, file.error().text));
+    if (!content && ::fchmod(file->descriptor(), S_IRUSR | S_IWUSR) != 0)
         return fail(unreadable(path, systemFailure("set the rights of", path).text));
-    }
     auto done = file->write(text);
-    if (done) {
-        done = file->commit();
-    }
+    if (done) done = file->commit();
     return done ? DirectoryResult<void>() : fail(unreadable(path, done.error().text));
 }
 
 Result<std::string> drawCertificate(DirectoryUser& user) {
     // The id in front finds the user whose hash must fit.
     auto certificate = std::to_string(user.id) + "." + randomSecret();
-    auto hash = hashPassword(certificate);
-    if (!hash) {
-        return fail(hash.error());
-    }
-    user.certificate = std::move(*hash);
+    user.certificate = TRY(hashPassword(certificate));
     return certificate;
 }
 

@@ -1,5 +1,6 @@
 #include "platform/paths/paths.h"
 
+#include <cassert>
 #include <cerrno>
 #include <climits>
 #include <cstdlib>
@@ -38,10 +39,9 @@ Result<void> writeAll(int descriptor, const void* bytes, std::size_t size, const
     return {};
 }
 
-// A renamed file is safe only when its folder has reached the disk too. Some file systems can't flush folders.
-
 }  // namespace
 
+// A renamed file is safe only when its folder has reached the disk too. Some file systems can't flush folders.
 Result<void> flushFolder(const std::string& folder) {
     int descriptor = ::open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
     if (descriptor < 0) return fail(systemFailure("open", folder));
@@ -164,10 +164,12 @@ SafeFile::~SafeFile() {
 }
 
 Result<void> SafeFile::write(const void* bytes, std::size_t size) {
+    assert(descriptor_ >= 0);
     return writeAll(descriptor_, bytes, size, temporary_);
 }
 
 Result<void> SafeFile::commit() {
+    assert(descriptor_ >= 0);
     if (::fsync(descriptor_) != 0) return fail(systemFailure("flush", temporary_));
     if (::close(std::exchange(descriptor_, -1)) != 0) return fail(systemFailure("close", temporary_));
     if (::rename(temporary_.c_str(), target_.c_str()) != 0) return fail(systemFailure("replace", target_));

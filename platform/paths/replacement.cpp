@@ -107,7 +107,7 @@ Result<void> replaceFiles(const std::string& main) {
     const NewFiles files(main);
     if (!files) return fail(systemFailure("open", replacementFolder(main)));
     if (files.count() > 1) {
-        if (auto reserved = files.reserveNames(); !reserved) return reserved;
+        TRY(files.reserveNames());
         if (!files.mark()) return fail(systemFailure("write to", replacementFolder(main)));
         if (auto flushed = flushFolder(replacementFolder(main)); !flushed) {
             files.unmark();

@@ -39,18 +39,14 @@ class Pattern::Cache {
     std::shared_ptr<const Compiled> find(const std::string& key) {
         const std::lock_guard lock(mutex_);
         const auto found = places_.find(key);
-        if (found == places_.end()) {
-            return nullptr;
-        }
+        if (found == places_.end()) return nullptr;
         entries_.splice(entries_.begin(), entries_, found->second);
         return found->second->second;
     }
 
     void add(const std::string& key, std::shared_ptr<const Compiled> compiled) {
         const std::lock_guard lock(mutex_);
-        if (places_.contains(key)) {
-            return;
-        }
+        if (places_.contains(key)) return;
         entries_.emplace_front(key, std::move(compiled));
         places_.emplace(key, entries_.begin());
         if (entries_.size() > CachedPatterns) {
@@ -71,30 +67,22 @@ Result<Pattern> Pattern::compile(std::string_view text, std::uint32_t options) {
     Pattern pattern;
     std::string key = std::to_string(options) + ' ';
     key += text;
-    if ((pattern.compiled_ = cache.find(key))) {
-        return pattern;
-    }
+    if ((pattern.compiled_ = cache.find(key))) return pattern;
     RE2::Options how;
     how.set_log_errors(false);
     how.set_case_sensitive(options & PatternMatchCase);
     how.set_max_mem(LargestProgram);
-    if (!validUtf8(text)) {
-        how.set_encoding(RE2::Options::EncodingLatin1);
-    }
+    if (!validUtf8(text)) how.set_encoding(RE2::Options::EncodingLatin1);
     std::string expression =
         options & PatternPlainText ? RE2::QuoteMeta({text.data(), text.size()}) : std::string(text);
     if (options & (PatternAtStart | PatternAtEnd)) {
         // Alone first: "a)|(b" must not become readable by what is put around it.
-        if (const RE2 alone(expression, how); !alone.ok()) {
-            return fail(unreadable(text, alone));
-        }
+        if (const RE2 alone(expression, how); !alone.ok()) return fail(unreadable(text, alone));
         expression =
             (options & PatternAtStart ? "\\A(?:" : "(?:") + expression + (options & PatternAtEnd ? ")\\z" : ")");
     }
     auto compiled = std::make_shared<Compiled>(text, options, expression, how);
-    if (!compiled->expression.ok()) {
-        return fail(unreadable(text, compiled->expression));
-    }
+    if (!compiled->expression.ok()) return fail(unreadable(text, compiled->expression));
     pattern.compiled_ = std::move(compiled);
     cache.add(key, pattern.compiled_);
     return pattern;

@@ -13,6 +13,8 @@ namespace recordstore {
 
 using detail::Page;
 
+inline std::uint64_t timesUndone = 0;  // see undoCount()
+
 // The record behind Text and Tag; the text follows it.
 struct TextBody {
     std::uint32_t uses;  // 0: owned by one record, not interned

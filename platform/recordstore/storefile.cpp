@@ -95,9 +95,7 @@ Result<std::unique_ptr<StoreFile>> StoreFile::open(const std::string& path, plat
     }
     if (mode != platform::OpenMode::Read) {
         // An emptied journal costs less than one that is made and removed for each commit.
-        const auto set =
-            db.execute("PRAGMA secure_delete = FAST; PRAGMA synchronous = FULL; PRAGMA journal_mode = TRUNCATE");
-        if (!set) return fail(set.error());
+        TRY(db.execute("PRAGMA secure_delete = FAST; PRAGMA synchronous = FULL; PRAGMA journal_mode = TRUNCATE"));
     }
     return file;
 }

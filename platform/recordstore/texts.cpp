@@ -1,5 +1,6 @@
 #include <xxhash.h>
 
+#include <cassert>
 #include <cstring>
 
 #include "platform/recordstore/storedata.h"
@@ -107,6 +108,7 @@ Tag shareTag(Tag tag) {
 void releaseTag(Tag tag) {
     if (!tag) return;
     TextBody& body = bodyOf(tag.number);
+    assert(body.uses > 0);
     if (body.uses <= 1) return StoreData::current().kill(tag.number);
     detail::prepareEdit(tag.number);
     --body.uses;

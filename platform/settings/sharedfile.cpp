@@ -84,7 +84,7 @@ std::vector<std::string> settingsFolders() {
 
 Result<std::string> userSettingsFolder() {
     std::string folder = userFolder();
-    if (Result<void> made = createFolder(folder); !made) return fail(std::move(made.error()));
+    TRY(createFolder(folder));
     return folder;
 }
 
@@ -132,8 +132,7 @@ std::shared_ptr<const IniText> SharedFile::read() const {
 
 Result<void> SharedFile::change(const std::function<Result<void>(IniText&)>& edit) const {
     std::string folder = splitPath(writePath).folder;
-    if (inSettingsFolder)
-        if (Result<void> made = createFolder(folder); !made) return made;
+    if (inSettingsFolder) TRY(createFolder(folder));
     FolderLock lock(folder.empty() ? "." : folder);
     if (!lock) return fail(systemFailure("lock the settings in", folder));
 
@@ -142,13 +141,12 @@ Result<void> SharedFile::change(const std::function<Result<void>(IniText&)>& edi
     Result<std::string> text = readFile(newest);
     if (!text && text.error().number != ENOENT) return fail(std::move(text.error()));
     IniText changed(text ? *text : "");
-    if (Result<void> edited = edit(changed); !edited) return edited;
+    TRY(edit(changed));
     if (text && changed.text() == *text && newest == writePath) return {};
 
-    Result<SafeFile> file = SafeFile::create(writePath);
-    if (!file) return fail(std::move(file.error()));
-    if (Result<void> written = file->write(changed.text()); !written) return written;
-    return file->commit();
+    auto file = TRY(SafeFile::create(writePath));
+    TRY(file.write(changed.text()));
+    return file.commit();
 }
 
 }  // namespace platform

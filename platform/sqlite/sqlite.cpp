@@ -1,5 +1,6 @@
 #include "platform/sqlite/sqlite.h"
 
+#include <cassert>
 #include <cerrno>
 #include <utility>
 
@@ -18,6 +19,11 @@ Failure failureOf(sqlite3* database, std::string_view doing) {
     std::string text = "Can't " + std::string(doing) + " " + (path && *path ? path : "a database in memory");
     return {database ? sqlite3_extended_errcode(database) : SQLITE_NOMEM,
             text + ": " + (database ? sqlite3_errmsg(database) : "out of memory")};
+}
+
+// Whether a row is there, and has this column.
+[[maybe_unused]] bool hasColumn(sqlite3_stmt* statement, int column) {
+    return column >= 0 && column < sqlite3_data_count(statement);
 }
 
 }  // namespace
@@ -83,9 +89,8 @@ Result<bool> Statement::step() {
 
 Result<void> Statement::run() {
     for (;;) {
-        Result<bool> row = step();
-        if (!row) return fail(std::move(row.error()));
-        if (!*row) return {};
+        const bool hasRow = TRY(step());
+        if (!hasRow) return {};
     }
 }
 
@@ -94,21 +99,26 @@ void Statement::reset() {
 }
 
 std::int64_t Statement::integer(int column) const {
+    assert(hasColumn(statement_, column));
     return sqlite3_column_int64(statement_, column);
 }
 double Statement::real(int column) const {
+    assert(hasColumn(statement_, column));
     return sqlite3_column_double(statement_, column);
 }
 bool Statement::isNull(int column) const {
+    assert(hasColumn(statement_, column));
     return sqlite3_column_type(statement_, column) == SQLITE_NULL;
 }
 
 std::string_view Statement::text(int column) const {
+    assert(hasColumn(statement_, column));
     auto* text = reinterpret_cast<const char*>(sqlite3_column_text(statement_, column));
     return {text ? text : "", static_cast<std::size_t>(sqlite3_column_bytes(statement_, column))};
 }
 
 std::span<const std::uint8_t> Statement::blob(int column) const {
+    assert(hasColumn(statement_, column));
     auto* bytes = static_cast<const std::uint8_t*>(sqlite3_column_blob(statement_, column));
     return {bytes, bytes ? static_cast<std::size_t>(sqlite3_column_bytes(statement_, column)) : 0};
 }
@@ -169,12 +179,10 @@ Result<Statement> Database::prepare(std::string_view sql) {
 }
 
 Result<std::int64_t> Database::integer(const std::string& sql) {
-    Result<Statement> statement = prepare(sql);
-    if (!statement) return fail(std::move(statement.error()));
-    Result<bool> row = statement->step();
-    if (!row) return fail(std::move(row.error()));
-    if (!*row) return fail(Failure{SQLITE_DONE, "\"" + sql + "\" gives no row in " + path_});
-    return statement->integer(0);
+    auto statement = TRY(prepare(sql));
+    const bool hasRow = TRY(statement.step());
+    if (!hasRow) return fail(Failure{SQLITE_DONE, "\"" + sql + "\" gives no row in " + path_});
+    return statement.integer(0);
 }
 
 Failure Database::failure(std::string_view doing) const {
@@ -189,8 +197,7 @@ Result<void> Database::close() {
 }
 
 Result<Transaction> Transaction::begin(Database& database, bool immediate) {
-    Result<void> begun = database.execute(immediate ? "BEGIN IMMEDIATE" : "BEGIN");
-    if (!begun) return fail(std::move(begun.error()));
+    TRY(database.execute(immediate ? "BEGIN IMMEDIATE" : "BEGIN"));
     return Transaction(database.handle());
 }
 

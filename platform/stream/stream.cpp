@@ -26,9 +26,7 @@ TextCipher secretCipher() {
 
 std::uint64_t bigEndian(std::span<const std::uint8_t> bytes) {
     std::uint64_t value = 0;
-    for (auto byte : bytes) {
-        value = value << 8 | byte;
-    }
+    for (auto byte : bytes) value = value << 8 | byte;
     return value;
 }
 
@@ -72,14 +70,11 @@ std::size_t lengthSize(StreamTag tag) {
 // The items of a whole, closed message, without its end tag.
 std::optional<std::span<const std::uint8_t>> itemsOf(std::span<const std::uint8_t> message) {
     if (message.size() <= VersionAt + 1 || bigEndian(message.first(HeaderAt)) != message.size() ||
-        message[HeaderAt] != byteOf(StreamTag::Header) || message.back() != byteOf(StreamTag::End)) {
+        message[HeaderAt] != byteOf(StreamTag::Header) || message.back() != byteOf(StreamTag::End))
         return std::nullopt;
-    }
     const auto tag = static_cast<StreamTag>(message[VersionAt]);
     const std::size_t items = VersionAt + 1 + numberSize(tag);
-    if (numberSize(tag) == 0 || isSigned(tag) || items >= message.size()) {
-        return std::nullopt;
-    }
+    if (numberSize(tag) == 0 || isSigned(tag) || items >= message.size()) return std::nullopt;
     return message.subspan(items, message.size() - 1 - items);
 }
 
@@ -92,35 +87,25 @@ StreamWriter::StreamWriter(std::uint8_t grammar, std::uint32_t version) {
 }
 
 void StreamWriter::putNumber(std::uint32_t value, std::size_t size) {
-    while (size > 0) {
-        bytes_.push_back(static_cast<std::uint8_t>(value >> 8 * --size));
-    }
+    while (size > 0) bytes_.push_back(static_cast<std::uint8_t>(value >> 8 * --size));
 }
 
 StreamStatus StreamWriter::putToken(unsigned token) {
-    if (!open_) {
-        return StreamStatus::NotOpen;
-    }
-    if (token > LastToken) {
-        return StreamStatus::BadToken;
-    }
+    if (!open_) return StreamStatus::NotOpen;
+    if (token > LastToken) return StreamStatus::BadToken;
     bytes_.push_back(static_cast<std::uint8_t>(token));
     return StreamStatus::Ok;
 }
 
 StreamStatus StreamWriter::putBool(bool value) {
-    if (!open_) {
-        return StreamStatus::NotOpen;
-    }
+    if (!open_) return StreamStatus::NotOpen;
     bytes_.push_back(byteOf(StreamTag::Bool));
     bytes_.push_back(value);
     return StreamStatus::Ok;
 }
 
 StreamStatus StreamWriter::putUnsigned(std::uint32_t value) {
-    if (!open_) {
-        return StreamStatus::NotOpen;
-    }
+    if (!open_) return StreamStatus::NotOpen;
     const auto tag = value < 0x100     ? StreamTag::Unsigned8
                      : value < 0x10000 ? StreamTag::Unsigned16
                                        : StreamTag::Unsigned32;
@@ -130,9 +115,7 @@ StreamStatus StreamWriter::putUnsigned(std::uint32_t value) {
 }
 
 StreamStatus StreamWriter::putSigned(std::int32_t value) {
-    if (!open_) {
-        return StreamStatus::NotOpen;
-    }
+    if (!open_) return StreamStatus::NotOpen;
     const auto magnitude = value < 0 ? 0U - static_cast<std::uint32_t>(value) : static_cast<std::uint32_t>(value);
     const auto tag = magnitude < 0x100     ? StreamTag::Signed8
                      : magnitude < 0x10000 ? StreamTag::Signed16
@@ -144,12 +127,8 @@ StreamStatus StreamWriter::putSigned(std::int32_t value) {
 }
 
 StreamStatus StreamWriter::putText(std::string_view text, StreamTag shortTag, StreamTag longTag) {
-    if (!open_) {
-        return StreamStatus::NotOpen;
-    }
-    if (text.size() > LongestString) {
-        return StreamStatus::BadString;
-    }
+    if (!open_) return StreamStatus::NotOpen;
+    if (text.size() > LongestString) return StreamStatus::BadString;
     const auto tag = text.size() < 0x100 ? shortTag : longTag;
     bytes_.push_back(byteOf(tag));
     putNumber(static_cast<std::uint32_t>(text.size()), lengthSize(tag));
@@ -162,27 +141,17 @@ StreamStatus StreamWriter::putString(std::string_view text) {
 }
 
 StreamStatus StreamWriter::putSafeString(std::string_view text) {
-    if (!open_) {
-        return StreamStatus::NotOpen;
-    }
-    if (text.size() > LongestSecret) {
-        return StreamStatus::BadString;
-    }
+    if (!open_) return StreamStatus::NotOpen;
+    if (text.size() > LongestSecret) return StreamStatus::BadString;
     const auto enciphered = secretCipher().encipher(text);
     return enciphered ? putText(*enciphered, StreamTag::Secret8, StreamTag::Secret16) : StreamStatus::BadString;
 }
 
 StreamStatus StreamWriter::appendSlice(std::span<const std::uint8_t> message, std::size_t offset, std::size_t count) {
-    if (!open_) {
-        return StreamStatus::NotOpen;
-    }
+    if (!open_) return StreamStatus::NotOpen;
     const auto items = itemsOf(message);
-    if (!items) {
-        return StreamStatus::Incomplete;
-    }
-    if (offset > items->size()) {
-        return StreamStatus::OffsetTooLarge;
-    }
+    if (!items) return StreamStatus::Incomplete;
+    if (offset > items->size()) return StreamStatus::OffsetTooLarge;
     const auto slice = items->subspan(offset, std::min(count, items->size() - offset));
     bytes_.insert(bytes_.end(), slice.begin(), slice.end());
     return StreamStatus::Ok;
@@ -195,9 +164,8 @@ StreamStatus StreamWriter::appendRaw(std::span<const std::uint8_t> message) {
 StreamStatus StreamWriter::close() {
     if (open_) {
         bytes_.push_back(byteOf(StreamTag::End));
-        for (std::size_t i = 0; i < HeaderAt; ++i) {
+        for (std::size_t i = 0; i < HeaderAt; ++i)
             bytes_[i] = static_cast<std::uint8_t>(bytes_.size() >> 8 * (HeaderAt - 1 - i));
-        }
         open_ = false;
     }
     return StreamStatus::Ok;
@@ -208,13 +176,9 @@ std::span<const std::uint8_t> StreamWriter::bytes() const {
 }
 
 std::uint8_t* StreamWriter::release() const {
-    if (open_) {
-        return nullptr;
-    }
+    if (open_) return nullptr;
     auto* copy = static_cast<std::uint8_t*>(std::malloc(bytes_.size()));
-    if (copy) {
-        std::memcpy(copy, bytes_.data(), bytes_.size());
-    }
+    if (copy) std::memcpy(copy, bytes_.data(), bytes_.size());
     return copy;
 }
 
@@ -228,9 +192,7 @@ StreamReader StreamReader::fromPointer(const void* message) {
 
 void StreamReader::moveOn(std::size_t bytes) {
     position_ += bytes;
-    while (position_ < bytes_.size() && bytes_[position_] == byteOf(StreamTag::Mark)) {
-        ++position_;
-    }
+    while (position_ < bytes_.size() && bytes_[position_] == byteOf(StreamTag::Mark)) ++position_;
 }
 
 std::span<const std::uint8_t> StreamReader::rest() const {
@@ -239,20 +201,13 @@ std::span<const std::uint8_t> StreamReader::rest() const {
 
 StreamStatus StreamReader::checkHeader(std::uint8_t grammar, std::uint32_t version) {
     if (bytes_.size() <= HeaderAt || bigEndian(std::span(bytes_).first(HeaderAt)) != bytes_.size() ||
-        bytes_.back() != byteOf(StreamTag::End)) {
+        bytes_.back() != byteOf(StreamTag::End))
         return StreamStatus::Incomplete;
-    }
-    if (bytes_[HeaderAt] != byteOf(StreamTag::Header)) {
-        return StreamStatus::NoHeader;
-    }
-    if (bytes_[GrammarAt] != grammar) {
-        return StreamStatus::WrongGrammar;
-    }
+    if (bytes_[HeaderAt] != byteOf(StreamTag::Header)) return StreamStatus::NoHeader;
+    if (bytes_[GrammarAt] != grammar) return StreamStatus::WrongGrammar;
     position_ = VersionAt;
     std::uint32_t found = 0;
-    if (getUnsigned(found) != StreamStatus::Ok) {
-        return StreamStatus::NoVersion;
-    }
+    if (getUnsigned(found) != StreamStatus::Ok) return StreamStatus::NoVersion;
     return found < version   ? StreamStatus::VersionTooLow
            : found > version ? StreamStatus::VersionTooHigh
                              : StreamStatus::Ok;
@@ -270,9 +225,8 @@ std::uint8_t StreamReader::grammar() const {
 
 StreamTag StreamReader::peekKind() const {
     const auto left = rest();
-    if (left.empty() || left[0] >= byteOf(StreamTag::None) || left[0] == byteOf(StreamTag::Token)) {
+    if (left.empty() || left[0] >= byteOf(StreamTag::None) || left[0] == byteOf(StreamTag::Token))
         return StreamTag::None;
-    }
     return left[0] <= LastToken ? StreamTag::Token : static_cast<StreamTag>(left[0]);
 }
 
@@ -282,21 +236,15 @@ unsigned StreamReader::peekToken() const {
 
 unsigned StreamReader::getToken() {
     const auto left = rest();
-    if (left.empty() || (left[0] > LastToken && left[0] != byteOf(StreamTag::End))) {
-        return byteOf(StreamTag::None);
-    }
+    if (left.empty() || (left[0] > LastToken && left[0] != byteOf(StreamTag::End))) return byteOf(StreamTag::None);
     const unsigned token = left[0];
     moveOn(1);
     return token;
 }
 
 StreamStatus StreamReader::getBool(bool& value) {
-    if (peekKind() != StreamTag::Bool) {
-        return StreamStatus::NoHeader;
-    }
-    if (itemSize() == 0) {
-        return StreamStatus::WrongKind;
-    }
+    if (peekKind() != StreamTag::Bool) return StreamStatus::NoHeader;
+    if (itemSize() == 0) return StreamStatus::WrongKind;
     value = rest()[1] != 0;
     moveOn(2);
     return StreamStatus::Ok;
@@ -305,9 +253,8 @@ StreamStatus StreamReader::getBool(bool& value) {
 StreamStatus StreamReader::getUnsigned(std::uint32_t& value) {
     const auto tag = peekKind();
     const auto size = itemSize();
-    if (size == 0 || numberSize(tag) == 0 || isSigned(tag) || tag == StreamTag::Unsigned64) {
+    if (size == 0 || numberSize(tag) == 0 || isSigned(tag) || tag == StreamTag::Unsigned64)
         return StreamStatus::WrongKind;
-    }
     value = static_cast<std::uint32_t>(bigEndian(rest().subspan(1, numberSize(tag))));
     moveOn(size);
     return StreamStatus::Ok;
@@ -316,14 +263,10 @@ StreamStatus StreamReader::getUnsigned(std::uint32_t& value) {
 StreamStatus StreamReader::getSigned(std::int32_t& value) {
     const auto tag = peekKind();
     const auto size = itemSize();
-    if (size == 0 || !isSigned(tag)) {
-        return StreamStatus::WrongKind;
-    }
+    if (size == 0 || !isSigned(tag)) return StreamStatus::WrongKind;
     const auto magnitude = static_cast<std::int64_t>(bigEndian(rest().subspan(1, numberSize(tag))));
     const auto number = rest()[size - 1] ? -magnitude : magnitude;
-    if (number != static_cast<std::int32_t>(number)) {
-        return StreamStatus::WrongKind;
-    }
+    if (number != static_cast<std::int32_t>(number)) return StreamStatus::WrongKind;
     value = static_cast<std::int32_t>(number);
     moveOn(size);
     return StreamStatus::Ok;
@@ -332,9 +275,7 @@ StreamStatus StreamReader::getSigned(std::int32_t& value) {
 StreamStatus StreamReader::getString(std::string& text) {
     const auto tag = peekKind();
     const auto size = itemSize();
-    if (size == 0 || lengthSize(tag) == 0) {
-        return StreamStatus::WrongKind;
-    }
+    if (size == 0 || lengthSize(tag) == 0) return StreamStatus::WrongKind;
     const auto bytes = rest().subspan(1 + lengthSize(tag), size - 1 - lengthSize(tag));
     moveOn(size);
     text.assign(bytes.begin(), bytes.end());
@@ -352,13 +293,9 @@ StreamStatus StreamReader::getString(std::string& text) {
 StreamTag StreamReader::skipToToken() {
     for (;;) {
         const auto tag = peekKind();
-        if (tag == StreamTag::Token || tag == StreamTag::End) {
-            return tag;
-        }
+        if (tag == StreamTag::Token || tag == StreamTag::End) return tag;
         const auto size = itemSize();
-        if (size == 0) {
-            return StreamTag::None;
-        }
+        if (size == 0) return StreamTag::None;
         moveOn(size);
     }
 }
@@ -368,13 +305,12 @@ std::size_t StreamReader::itemSize() const {
     const auto left = rest();
     const auto tag = peekKind();
     std::size_t size = 0;
-    if (tag == StreamTag::Bool) {
+    if (tag == StreamTag::Bool)
         size = 2;
-    } else if (numberSize(tag) > 0 && tag != StreamTag::Unsigned64) {
+    else if (numberSize(tag) > 0 && tag != StreamTag::Unsigned64)
         size = 1 + numberSize(tag) + isSigned(tag);
-    } else if (const auto field = lengthSize(tag); field > 0 && left.size() > field) {
+    else if (const auto field = lengthSize(tag); field > 0 && left.size() > field)
         size = 1 + field + bigEndian(left.subspan(1, field));
-    }
     // The last byte is the end tag, never part of an item.
     return size < left.size() ? size : 0;
 }

@@ -57,40 +57,28 @@ bool isSpace(char byte) {
 }  // namespace
 
 bool validUtf8(std::string_view text) {
-    for (std::size_t position = 0; position < text.size();) {
-        if (nextCharacter(text, position) >= FirstWrongByte) {
-            return false;
-        }
-    }
+    for (std::size_t position = 0; position < text.size();)
+        if (nextCharacter(text, position) >= FirstWrongByte) return false;
     return true;
 }
 
 std::size_t characterCount(std::string_view text) {
     std::size_t count = 0;
-    for (std::size_t position = 0; position < text.size(); ++count) {
-        nextCharacter(text, position);
-    }
+    for (std::size_t position = 0; position < text.size(); ++count) nextCharacter(text, position);
     return count;
 }
 
 std::size_t characterLength(std::string_view text, std::size_t position) {
     const auto start = position;
-    if (position < text.size()) {
-        nextCharacter(text, position);
-    }
+    if (position < text.size()) nextCharacter(text, position);
     return position - start;
 }
 
 std::string_view cutAtCharacter(std::string_view text, std::size_t bytes) {
-    if (bytes >= text.size()) {
-        return text;
-    }
+    if (bytes >= text.size()) return text;
     // A character that crosses the cut begins at most three bytes before it.
-    for (std::size_t start = bytes - std::min<std::size_t>(bytes, U8_MAX_LENGTH - 1); start < bytes; ++start) {
-        if (start + characterLength(text, start) > bytes) {
-            return text.substr(0, start);
-        }
-    }
+    for (std::size_t start = bytes - std::min<std::size_t>(bytes, U8_MAX_LENGTH - 1); start < bytes; ++start)
+        if (start + characterLength(text, start) > bytes) return text.substr(0, start);
     return text.substr(0, bytes);
 }
 
@@ -103,12 +91,8 @@ std::string toUpper(std::string_view text) {
 }
 
 std::string_view trim(std::string_view text) {
-    while (!text.empty() && isSpace(text.front())) {
-        text.remove_prefix(1);
-    }
-    while (!text.empty() && isSpace(text.back())) {
-        text.remove_suffix(1);
-    }
+    while (!text.empty() && isSpace(text.front())) text.remove_prefix(1);
+    while (!text.empty() && isSpace(text.back())) text.remove_suffix(1);
     return text;
 }
 
@@ -119,19 +103,13 @@ int compare(std::string_view left, std::string_view right) {
 int compareIgnoringCase(std::string_view left, std::string_view right) {
     // What is equal byte by byte needs no look at its characters, but the one that the first difference lies in.
     auto inLeft = static_cast<std::size_t>(std::ranges::mismatch(left, right).in1 - left.begin());
-    while (inLeft > 0 && inLeft < left.size() && U8_IS_TRAIL(left[inLeft])) {
-        --inLeft;
-    }
+    while (inLeft > 0 && inLeft < left.size() && U8_IS_TRAIL(left[inLeft])) --inLeft;
     auto inRight = inLeft;
     while (inLeft < left.size() && inRight < right.size()) {
         const auto a = nextCharacter(left, inLeft), b = nextCharacter(right, inRight);
-        if (a == b) {
-            continue;
-        }
+        if (a == b) continue;
         const auto foldedA = u_foldCase(a, U_FOLD_CASE_DEFAULT), foldedB = u_foldCase(b, U_FOLD_CASE_DEFAULT);
-        if (foldedA != foldedB) {
-            return foldedA < foldedB ? -1 : 1;
-        }
+        if (foldedA != foldedB) return foldedA < foldedB ? -1 : 1;
     }
     return (inLeft < left.size()) - (inRight < right.size());
 }

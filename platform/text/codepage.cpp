@@ -28,9 +28,7 @@ constexpr NumberedSet NumberedSets[] = {
 UConverter* openConverter(const std::string& name) {
     UErrorCode status = U_ZERO_ERROR;
     auto* converter = ucnv_open(name.c_str(), &status);
-    if (U_FAILURE(status)) {
-        return nullptr;
-    }
+    if (U_FAILURE(status)) return nullptr;
     ucnv_setSubstString(converter, u"?", 1, &status);
     return converter;
 }
@@ -64,9 +62,7 @@ struct CodePage::Converter {
             ucnv_convertEx(to, from, &target, piece + sizeof piece, &source, text.data() + text.size(), between,
                            &readFrom, &writtenTo, between + std::size(between), false, true, &status);
             result.append(piece, target);
-            if (status != U_BUFFER_OVERFLOW_ERROR) {
-                return result;
-            }
+            if (status != U_BUFFER_OVERFLOW_ERROR) return result;
         }
     }
 
@@ -83,23 +79,16 @@ CodePage::~CodePage() = default;
 Result<CodePage> CodePage::open(std::string_view name) {
     // ICU takes an empty name for the system's own set.
     auto* set = name.empty() ? nullptr : openConverter(std::string(name));
-    if (!set) {
-        return fail(unknownSet(name));
-    }
+    if (!set) return fail(unknownSet(name));
     return CodePage(std::make_unique<Converter>(set));
 }
 
 Result<CodePage> CodePage::open(unsigned number) {
     const auto* known = std::ranges::find(NumberedSets, number, &NumberedSet::number);
-    if (known != std::end(NumberedSets)) {
-        return open(known->name);
-    }
+    if (known != std::end(NumberedSets)) return open(known->name);
     const auto digits = std::to_string(number);
-    for (const char* family : {"windows-", "cp", "ibm-"}) {
-        if (auto set = open(family + digits)) {
-            return set;
-        }
-    }
+    for (const char* family : {"windows-", "cp", "ibm-"})
+        if (auto set = open(family + digits)) return set;
     return fail(unknownSet(digits));
 }
 

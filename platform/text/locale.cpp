@@ -56,9 +56,7 @@ std::string regionCode(const std::string& locale) {
 std::string picture(const icu::Locale& locale, icu::DateFormat::EStyle date, icu::DateFormat::EStyle time) {
     const std::unique_ptr<icu::DateFormat> format(icu::DateFormat::createDateTimeInstance(date, time, locale));
     const auto* simple = dynamic_cast<const icu::SimpleDateFormat*>(format.get());
-    if (!simple) {
-        return {};
-    }
+    if (!simple) return {};
     icu::UnicodeString pattern;
     simple->toPattern(pattern);
     std::string result;
@@ -66,13 +64,9 @@ std::string picture(const icu::Locale& locale, icu::DateFormat::EStyle date, icu
     for (std::int32_t i = 0; i < pattern.length();) {
         const UChar letter = pattern[i];
         std::int32_t run = 1;
-        while (i + run < pattern.length() && pattern[i + run] == letter) {
-            ++run;
-        }
+        while (i + run < pattern.length() && pattern[i + run] == letter) ++run;
         i += run;
-        if (letter == u'\'') {
-            quoted ^= run % 2;
-        }
+        if (letter == u'\'') quoted ^= run % 2;
         if (quoted || letter == u'\'') {
             result += utf8(icu::UnicodeString(run, letter, run));
             continue;
@@ -131,9 +125,8 @@ std::string dateOrder(const std::string& picture) {
 
 std::string longDateOrder(const icu::Locale& locale) {
     auto picture = longDate(locale);
-    if (const auto weekday = picture.find("ddd"); weekday != std::string::npos) {
+    if (const auto weekday = picture.find("ddd"); weekday != std::string::npos)
         picture.erase(weekday, picture.find_first_not_of('d', weekday) - weekday);
-    }
     return dateOrder(picture);
 }
 
@@ -159,9 +152,7 @@ std::string grouping(const icu::Locale& locale) {
     UErrorCode status = U_ZERO_ERROR;
     const std::unique_ptr<icu::NumberFormat> format(icu::NumberFormat::createInstance(locale, status));
     const auto* decimal = dynamic_cast<const icu::DecimalFormat*>(format.get());
-    if (!decimal || !decimal->isGroupingUsed()) {
-        return "0";
-    }
+    if (!decimal || !decimal->isGroupingUsed()) return "0";
     const auto first = decimal->getGroupingSize(), second = decimal->getSecondaryGroupingSize();
     return std::to_string(first) + (second > 0 && second != first ? ";" + std::to_string(second) : "") + ";0";
 }
@@ -196,9 +187,7 @@ CurrencyPlace currencyPlace(const icu::Locale& locale) {
     UErrorCode status = U_ZERO_ERROR;
     const std::unique_ptr<icu::NumberFormat> format(icu::NumberFormat::createCurrencyInstance(locale, status));
     const auto* decimal = dynamic_cast<const icu::DecimalFormat*>(format.get());
-    if (!decimal) {
-        return {true, false};
-    }
+    if (!decimal) return {true, false};
     icu::UnicodeString pattern;
     decimal->toPattern(pattern);
     const auto sign = pattern.indexOf(u'\u00A4'), digit = pattern.indexOf(u'#');
@@ -344,19 +333,14 @@ constexpr NumberedSetting NumberedSettings[] = {
 using LocaleOf = std::function<icu::Locale(const char* category)>;
 
 std::optional<std::string> settingOf(std::string_view key, const LocaleOf& localeOf) {
-    for (const auto& setting : Settings) {
-        if (equalIgnoringCase(setting.name, key)) {
-            return setting.value(localeOf(setting.category));
-        }
-    }
+    for (const auto& setting : Settings)
+        if (equalIgnoringCase(setting.name, key)) return setting.value(localeOf(setting.category));
     const auto digits = std::min(key.find_first_of("0123456789"), key.size());
     int number = 0;
     std::from_chars(key.data() + digits, key.data() + key.size(), number);
-    for (const auto& setting : NumberedSettings) {
-        if (equalIgnoringCase(setting.name, key.substr(0, digits)) && number >= 1 && number <= setting.count) {
+    for (const auto& setting : NumberedSettings)
+        if (equalIgnoringCase(setting.name, key.substr(0, digits)) && number >= 1 && number <= setting.count)
             return setting.value(localeOf(Times), number, setting.width);
-        }
-    }
     return std::nullopt;
 }
 
@@ -366,9 +350,7 @@ std::vector<Country> allCountries(const std::string& language) {
     for (auto region = uloc_getISOCountries(); *region; ++region) {
         const auto locale = withRegion(icu::Locale("und", *region));
         const auto code = currencyCode(locale);
-        if (code.empty()) {
-            continue;
-        }
+        if (code.empty()) continue;
         icu::UnicodeString name;
         all.push_back({.code = locale.getISO3Country(),
                        .name = utf8(locale.getDisplayCountry(words, name)),
@@ -392,9 +374,7 @@ const icu::Collator* collator(bool ignoreCase) {
         for (std::size_t i = 0; i < made.size(); ++i) {
             UErrorCode status = U_ZERO_ERROR;
             made[i].reset(icu::Collator::createInstance(icu::Locale(userLocaleName("LC_COLLATE").c_str()), status));
-            if (made[i]) {
-                made[i]->setStrength(i == 0 ? icu::Collator::TERTIARY : icu::Collator::SECONDARY);
-            }
+            if (made[i]) made[i]->setStrength(i == 0 ? icu::Collator::TERTIARY : icu::Collator::SECONDARY);
         }
         return made;
     }();
@@ -405,9 +385,7 @@ const icu::Collator* collator(bool ignoreCase) {
 
 int collate(std::string_view left, std::string_view right, bool ignoreCase) {
     const icu::Collator* order = collator(ignoreCase);
-    if (order == nullptr) {
-        return ignoreCase ? compareIgnoringCase(left, right) : compare(left, right);
-    }
+    if (order == nullptr) return ignoreCase ? compareIgnoringCase(left, right) : compare(left, right);
     const auto piece = [](std::string_view text) {
         return icu::StringPiece(text.data(), static_cast<std::int32_t>(text.size()));
     };
@@ -433,9 +411,7 @@ std::string collationKey(std::string_view text) {
 }
 
 std::optional<std::string> localeValue(std::string_view name) {
-    if (auto own = IniFile("locale.ini").get("intl", name)) {
-        return own;
-    }
+    if (auto own = IniFile("locale.ini").get("intl", name)) return own;
     return settingOf(name, [](const char* category) { return icu::Locale(userLocaleName(category).c_str()); });
 }
 
@@ -465,9 +441,7 @@ std::vector<std::string> Locale::names() {
     std::vector<std::string> all;
     std::int32_t count = 0;
     const auto* available = icu::Locale::getAvailableLocales(count);
-    for (std::int32_t i = 0; i < count; ++i) {
-        all.push_back(Locale(available[i].getName()).name());
-    }
+    for (std::int32_t i = 0; i < count; ++i) all.push_back(Locale(available[i].getName()).name());
     return all;
 }
 
@@ -495,9 +469,7 @@ std::span<const Country> countries() {
     const auto language = userLocaleName(Words);
     const std::lock_guard lock(mutex);
     auto& all = inLanguage[language];
-    if (all.empty()) {
-        all = allCountries(language);
-    }
+    if (all.empty()) all = allCountries(language);
     return all;
 }
 

@@ -19,42 +19,41 @@ std::span<const std::uint8_t> unbounded(const std::uint8_t* program) {
 
 }  // namespace
 
-Error CalculatedQuery::readOne(std::span<const std::uint8_t> bytes, std::uint32_t& length) {
+Result<> CalculatedQuery::readOne(std::span<const std::uint8_t> bytes, std::uint32_t& length) {
     // Most expressions ask for one cell and do nothing with it.
     ProgramReader reader(bytes, Kind::CalculatedQuery);
     domain_.clear();
     while (reader.next() && reader.instruction().opcode == Opcode::Domain)
         domain_.push_back({Opcode::Domain, reader.instruction().numbers[0]});
-    if (reader.error() != Error::None) return reader.error();
+    TRY(resultOf(reader.error()));
     if (reader.instruction().opcode == Opcode::Query && bytes[reader.position()] == std::uint8_t(Opcode::End)) {
         length = reader.position() + 1;
         cells_.add(domain_);
         expressions_.emplace_back();
-        return Error::None;
+        return {};
     }
 
-    auto program = Program::decode(bytes, Kind::CalculatedQuery);
-    if (!program) return program.error();
-    length = program->length();
-    const auto& operands = program->operands();
+    auto program = TRY(Program::decode(bytes, Kind::CalculatedQuery));
+    length = program.length();
+    const auto& operands = program.operands();
     for (const Operand& operand : operands)
         cells_.add(operand.opcode == Opcode::Query ? operand.domain
                                                    : std::vector{DomainPart{Opcode::Domain, operand.id}});
     const auto count = static_cast<std::uint32_t>(operands.size());
-    expressions_.push_back({std::move(*program), count});
-    return Error::None;
+    expressions_.push_back({std::move(program), count});
+    return {};
 }
 
-Error CalculatedQuery::read(const std::uint8_t* program, std::uint32_t count) {
+Result<> CalculatedQuery::read(const std::uint8_t* program, std::uint32_t count) {
     for (std::uint32_t i = 0; i < count; ++i) {
         std::uint32_t length = 0;
-        QUERY_TRY(readOne(unbounded(program), length));
+        TRY(readOne(unbounded(program), length));
         program += length;
     }
-    return Error::None;
+    return {};
 }
 
-Error CalculatedQuery::compute(std::span<QmdsValue> results) {
+Result<> CalculatedQuery::compute(std::span<QmdsValue> results) {
     constexpr std::uint8_t cellFlag = 0x08;  // of a cell's value, and of no other
     std::fill(results.begin(), results.end(), QmdsValue::absent(State::Unset));
     const bool onlyCells = std::none_of(expressions_.begin(), expressions_.end(),
@@ -62,14 +61,14 @@ Error CalculatedQuery::compute(std::span<QmdsValue> results) {
     if (onlyCells) return cells_.compute(results);
 
     std::vector<QmdsValue> values(cells_.size());
-    QUERY_TRY(cells_.compute(values));
+    TRY(cells_.compute(values));
     std::span<const QmdsValue> rest(values);
     Evaluator evaluator;
     for (std::size_t i = 0; i < results.size(); ++i) {
         const auto& [program, count] = expressions_[i];
         const auto operands = rest.first(count);
         rest = rest.subspan(count);
-        QUERY_TRY(run_.goOn());
+        TRY(run_.goOn());
         if (!program) {
             results[i] = operands[0];
             continue;
@@ -79,7 +78,7 @@ Error CalculatedQuery::compute(std::span<QmdsValue> results) {
         results[i] = stands ? outcome.value : QmdsValue::absent(State::Error);
         results[i].flags &= static_cast<std::uint8_t>(~cellFlag);
     }
-    return Error::None;
+    return {};
 }
 
 }  // namespace qmds::api
@@ -92,10 +91,7 @@ using namespace qmds::api;
 // Computes in a context of its own; the connection's one is back afterwards.
 QmdsStatus computeIn(Connection& connection, const QmdsId* context, CalculatedQuery& query,
                      std::span<QmdsValue> results) {
-    if (context == nullptr) {
-        const Error error = query.compute(results);
-        return error == Error::None ? QmdsStatus{StatusOk} : connection.fail(error);
-    }
+    if (context == nullptr) return statusOf(connection, query.compute(results));
     auto before = connection.queryContext;
     before.push_back(0);
     if (const auto status = qmdsSetQueryContext(connection.number, context)) {
@@ -103,9 +99,9 @@ QmdsStatus computeIn(Connection& connection, const QmdsId* context, CalculatedQu
         std::fill(results.begin(), results.end(), QmdsValue::absent(State::Denied));
         return StatusOk;
     }
-    const Error error = query.compute(results);
+    const auto computed = query.compute(results);
     qmdsSetQueryContext(connection.number, before.data());
-    return error == Error::None ? QmdsStatus{StatusOk} : connection.fail(error);
+    return statusOf(connection, computed);
 }
 
 QmdsStatus calculate(Connection& connection, const QmdsId* context, const std::uint8_t* program, std::uint16_t order,
@@ -113,8 +109,8 @@ QmdsStatus calculate(Connection& connection, const QmdsId* context, const std::u
                      QmdsCancelCallback cancel) {
     QueryRun run(connection, cancel);
     CalculatedQuery query(run);
-    if (const Error error = query.read(program, static_cast<std::uint32_t>(results.size())); error != Error::None)
-        return connection.fail(error);
+    const auto read = query.read(program, static_cast<std::uint32_t>(results.size()));
+    if (!read) return connection.fail(read.error());
     if (const auto status = computeIn(connection, context, query, results)) return status;
     rank(results, static_cast<Order>(order), positions, ties);
     return StatusOk;
@@ -156,7 +152,7 @@ bool namesDynamic(const Axes& axes) {
 }
 
 // All combinations, for categories that the driver doesn't know.
-Error computeCombinations(Connection& connection, const Axes& axes, QmdsValue* values) {
+Result<> computeCombinations(Connection& connection, const Axes& axes, QmdsValue* values) {
     QueryRun run(connection);
     CellBatch batch(run);
     std::size_t cells = 1;
@@ -207,10 +203,8 @@ QmdsStatus qmdsVQuery(QmdsConnection number, const QmdsId* const* lists, QmdsVal
         for (const auto& axis : axes)
             if (connection.process.trace.details()) connection.process.trace.note("#(" + describeIds(axis) + ")");
         const bool isOurs = contextIsOurs(connection) || (connection.extension && namesDynamic(axes));
-        if (isOurs && connection.driver->query.VQuery != nullptr) {
-            const Error error = computeCombinations(connection, axes, values);
-            return error == Error::None ? QmdsStatus{StatusOk} : connection.fail(error);
-        }
+        if (isOurs && connection.driver->query.VQuery != nullptr)
+            return statusOf(connection, computeCombinations(connection, axes, values));
         if (const auto offered = connection.offer(&QmdsDriverOps::VQuery, lists, values)) return *offered;
         return connection.fail(Error::VectorQueryMissing);
     });

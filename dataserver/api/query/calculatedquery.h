@@ -15,9 +15,9 @@ class CalculatedQuery {
     explicit CalculatedQuery(QueryRun& run) : run_(run), cells_(run) {}
 
     // `count` expressions, one behind the other.
-    Error read(const std::uint8_t* program, std::uint32_t count);
+    Result<> read(const std::uint8_t* program, std::uint32_t count);
     // One value for each. When the work is stopped, those not reached stay in state Unset.
-    Error compute(std::span<QmdsValue> results);
+    Result<> compute(std::span<QmdsValue> results);
 
   private:
     struct Expression {
@@ -25,7 +25,7 @@ class CalculatedQuery {
         std::uint32_t cells = 1;
     };
 
-    Error readOne(std::span<const std::uint8_t> bytes, std::uint32_t& length);
+    Result<> readOne(std::span<const std::uint8_t> bytes, std::uint32_t& length);
 
     QueryRun& run_;
     CellBatch cells_;

@@ -90,25 +90,25 @@ CategorySet difference(const CategorySet& set, const CategorySet& other) {
     return pickWhere(set, [&](auto member) { return !index.contains(member); });
 }
 
-Error append(CategorySet& set, CategorySet&& more) {
+Result<> append(CategorySet& set, CategorySet&& more) {
     if (set.empty()) {
         set = std::move(more);
-        return Error::None;
+        return {};
     }
-    if (more.empty()) return Error::None;
-    if (set.members.size() + more.members.size() > MostIds) return Error::OutOfMemory;
+    if (more.empty()) return {};
+    if (set.members.size() + more.members.size() > MostIds) return fail(Error::OutOfMemory);
     const std::size_t count = set.size(), moreCount = more.size();
     appendTo(set.values, count, more.values, moreCount, NoValue);
     appendTo(set.rankPositions, count, more.rankPositions, moreCount, 0u);
     appendTo(set.parents, count * set.arity, more.parents, moreCount * set.arity, QmdsId{0});
     set.members.insert(set.members.end(), more.members.begin(), more.members.end());
-    return Error::None;
+    return {};
 }
 
-platform::Result<CategorySet, Error> crossProduct(const CategorySet& set, const CategorySet& other) {
+Result<CategorySet> crossProduct(const CategorySet& set, const CategorySet& other) {
     CategorySet product;
     const std::uint64_t arity = std::uint64_t{set.arity} + other.arity;
-    if (set.size() * std::uint64_t{other.size()} > MostIds / arity) return platform::fail(Error::OutOfMemory);
+    if (set.size() * std::uint64_t{other.size()} > MostIds / arity) return fail(Error::OutOfMemory);
     product.arity = static_cast<std::uint32_t>(arity);
     const auto combine = [&](const std::vector<QmdsId>& first, const std::vector<QmdsId>& second) {
         std::vector<QmdsId> ids;

@@ -5,10 +5,9 @@
 #include <span>
 #include <vector>
 
+#include "dataserver/api/query/result.h"
 #include "dataserver/api/records.h"
-#include "dataserver/messages/messages.h"
 #include "dataserver/util/value.h"
-#include "platform/result.h"
 
 namespace qmds::api {
 
@@ -37,9 +36,9 @@ void removeRepeated(CategorySet& set);
 CategorySet intersection(const CategorySet& set, const CategorySet& other);
 CategorySet difference(const CategorySet& set, const CategorySet& other);
 // OutOfMemory when the set gets too large.
-Error append(CategorySet& set, CategorySet&& more);
+Result<> append(CategorySet& set, CategorySet&& more);
 // Each member of the first set with each of the second; likewise.
-platform::Result<CategorySet, Error> crossProduct(const CategorySet& set, const CategorySet& other);
+Result<CategorySet> crossProduct(const CategorySet& set, const CategorySet& other);
 
 // Of single categories. Members `first` to `last`, as far as there are any.
 void keepRange(CategorySet& set, std::size_t first, std::size_t last);

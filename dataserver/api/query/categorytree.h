@@ -10,7 +10,7 @@
 #include <vector>
 
 #include "dataserver/api/process.h"
-#include "platform/result.h"
+#include "dataserver/api/query/result.h"
 
 namespace qmds::api {
 
@@ -22,8 +22,6 @@ class CategoryTree : public ConnectionState {
     explicit CategoryTree(Connection& connection) : connection_(connection) {}
 
     using Ids = std::span<const QmdsId>;
-    template <class T>
-    using Result = platform::Result<T, Error>;
 
     // A category with what has been read of it.
     class Node {
@@ -50,7 +48,7 @@ class CategoryTree : public ConnectionState {
     void clear();
 
   private:
-    Error readRelatives(QmdsId id, Direction direction, Link link, std::vector<QmdsId>& ids);
+    Result<> readRelatives(QmdsId id, Direction direction, Link link, std::vector<QmdsId>& ids);
 
     Connection& connection_;
     std::unordered_map<QmdsId, Node> nodes_;

@@ -1,6 +1,7 @@
 #include "dataserver/api/query/cellbatch.h"
 
 #include <algorithm>
+#include <cassert>
 #include <cstring>
 #include <numeric>
 
@@ -36,36 +37,36 @@ void CellBatch::add(std::span<const DomainPart> domain, std::span<const QmdsId> 
         ids_.insert(ids_.end(), member.begin(), member.end());
         ends_.push_back(static_cast<std::uint32_t>(ids_.size()));
         valueOf_.push_back(values_);
-    } else if (const Error error = addResolved(domain, member); error != Error::None) {
-        error_ = error;
+    } else if (const auto added = addResolved(domain, member); !added) {
+        taken_ = added;
     }
     ++values_;
 }
 
-Error CellBatch::addResolved(std::span<const DomainPart> domain, std::span<const QmdsId> member) {
+Result<> CellBatch::addResolved(std::span<const DomainPart> domain, std::span<const QmdsId> member) {
     std::vector<QmdsId> fixed;
     Lists alternatives;
     State state = State::Number;
     for (std::size_t i = 0; i < domain.size(); ++i) {
         if (domain[i].opcode == Opcode::Domain) {
-            QUERY_TRY(resolveDynamic(domain[i].id, fixed, state));
+            TRY(resolveDynamic(domain[i].id, fixed, state));
             continue;
         }
         const std::size_t begin = i;
         while (i < domain.size() && domain[i].opcode == Opcode::RollupGroup) ++i;
-        QUERY_TRY(resolveGroup(domain.subspan(begin, i - begin), alternatives, state));
+        TRY(resolveGroup(domain.subspan(begin, i - begin), alternatives, state));
         if (i < domain.size() && domain[i].opcode != Opcode::EndRollupGroup) --i;
     }
-    for (const QmdsId id : member) QUERY_TRY(resolveDynamic(id, fixed, state));
+    for (const QmdsId id : member) TRY(resolveDynamic(id, fixed, state));
     if (state != State::Number) {
         states_.emplace_back(values_, state);
-        return Error::None;
+        return {};
     }
 
     std::size_t cells = 1;
     for (const auto& list : alternatives) {
         cells *= list.size();
-        if (cells > MostAlternatives) return Error::OutOfMemory;
+        if (cells > MostAlternatives) return fail(Error::OutOfMemory);
     }
     const auto first = static_cast<std::uint32_t>(ends_.size());
     for (std::size_t i = 0; i < cells; ++i) {
@@ -79,24 +80,23 @@ Error CellBatch::addResolved(std::span<const DomainPart> domain, std::span<const
         valueOf_.push_back(cells == 1 ? values_ : NoValue);
     }
     if (cells != 1) folds_.push_back({values_, first, static_cast<std::uint32_t>(cells), rollupOf(fixed)});
-    return Error::None;
+    return {};
 }
 
-Error CellBatch::resolveDynamic(QmdsId id, std::vector<QmdsId>& ids, State& state) const {
-    if (id == 0) return Error::None;
+Result<> CellBatch::resolveDynamic(QmdsId id, std::vector<QmdsId>& ids, State& state) const {
+    if (id == 0) return {};
     const auto* dynamic = DynamicCategories::of(run_.connection);
     if (dynamic == nullptr || !DynamicCategories::isDynamic(id)) {
         ids.push_back(id);
-        return Error::None;
+        return {};
     }
-    const auto found = dynamic->coordinate(id);
-    if (!found) return found.error();
-    state = std::max(state, found->state);
-    ids.insert(ids.end(), found->ids.begin(), found->ids.end());
-    return Error::None;
+    const auto found = TRY(dynamic->coordinate(id));
+    state = std::max(state, found.state);
+    ids.insert(ids.end(), found.ids.begin(), found.ids.end());
+    return {};
 }
 
-Error CellBatch::resolveGroup(std::span<const DomainPart> group, Lists& alternatives, State& state) {
+Result<> CellBatch::resolveGroup(std::span<const DomainPart> group, Lists& alternatives, State& state) {
     std::vector<QmdsId> members;
     const auto* dynamic = DynamicCategories::of(run_.connection);
     for (const DomainPart& part : group) {
@@ -109,21 +109,19 @@ Error CellBatch::resolveGroup(std::span<const DomainPart> group, Lists& alternat
     }
     if (members.empty()) {
         if (!group.empty()) state = std::max(state, State::Missing);
-        return Error::None;
+        return {};
     }
-    const auto converted = run_.connection.state<RollupGroups>().convert(members);
-    if (!converted) return converted.error();
-    switch ((*converted)->form) {
+    const auto converted = TRY(run_.connection.state<RollupGroups>().convert(members));
+    switch (converted->form) {
         case RollupGroups::Form::Category:
-            for (const QmdsId id : (*converted)->ids) alternatives.push_back({id});
+            for (const QmdsId id : converted->ids) alternatives.push_back({id});
             break;
         case RollupGroups::Form::Members: {
             // One list for each dimension.
             std::vector<std::pair<QmdsId, std::size_t>> lists;
-            for (const QmdsId id : (*converted)->ids) {
-                const auto record = run_.tree.record(id);
-                if (!record) return record.error();
-                const QmdsId dimension = (*record)->dimension;
+            for (const QmdsId id : converted->ids) {
+                const auto record = TRY(run_.tree.record(id));
+                const QmdsId dimension = record->dimension;
                 auto list =
                     std::find_if(lists.begin(), lists.end(), [&](const auto& each) { return each.first == dimension; });
                 if (list == lists.end()) {
@@ -137,7 +135,7 @@ Error CellBatch::resolveGroup(std::span<const DomainPart> group, Lists& alternat
         case RollupGroups::Form::Refused:
             state = State::Error;
     }
-    return Error::None;
+    return {};
 }
 
 // The rollup of the measure among these ids, else of the query context's.
@@ -152,17 +150,18 @@ std::optional<RollupKind> CellBatch::rollupOf(std::span<const QmdsId> ids) const
 
 // ---- Asking for them
 
-Error CellBatch::compute(std::span<QmdsValue> values) {
-    if (error_ != Error::None) return error_;
+Result<> CellBatch::compute(std::span<QmdsValue> values) {
+    assert(values.size() == size());
+    TRY(taken_);
     if (const auto* dynamic = DynamicCategories::of(run_.connection))
         if (dynamic->contextState() != State::Number) {
             std::fill(values.begin(), values.end(), QmdsValue::absent(dynamic->contextState()));
-            return Error::None;
+            return {};
         }
     if (folds_.empty() && states_.empty()) return computeCells(values);
 
     std::vector<QmdsValue> cells(ends_.size());
-    QUERY_TRY(computeCells(cells));
+    TRY(computeCells(cells));
     for (std::size_t i = 0; i < cells.size(); ++i)
         if (valueOf_[i] != NoValue) values[valueOf_[i]] = cells[i];
     for (const auto& [value, state] : states_) values[value] = QmdsValue::absent(state);
@@ -171,20 +170,20 @@ Error CellBatch::compute(std::span<QmdsValue> values) {
         for (std::uint32_t i = 0; i < fold.count; ++i) summary.add(cells[fold.first + i]);
         values[fold.value] = fold.kind ? summary.value() : QmdsValue::absent(State::Error);
     }
-    return Error::None;
+    return {};
 }
 
-Error CellBatch::computeCells(std::span<QmdsValue> values) {
-    if (values.empty()) return Error::None;
+Result<> CellBatch::computeCells(std::span<QmdsValue> values) {
+    if (values.empty()) return {};
     order_.resize(ends_.size());
     std::iota(order_.begin(), order_.end(), 0u);
-    QUERY_TRY(run_.goOn());
+    TRY(run_.goOn());
     if (const auto answer = askInBlocks(values)) return *answer;
     if (const auto answer = askAsProgram(values)) return *answer;
     return askSingly(order_, values);
 }
 
-std::optional<Error> CellBatch::askAsProgram(std::span<QmdsValue> values) {
+std::optional<Result<>> CellBatch::askAsProgram(std::span<QmdsValue> values) {
     if (run_.connection.driver->query.XQuery == nullptr) return std::nullopt;
     std::vector<std::uint8_t> program;
     for (std::size_t i = 0; i < ends_.size(); ++i) {
@@ -201,29 +200,29 @@ std::optional<Error> CellBatch::askAsProgram(std::span<QmdsValue> values) {
         run_.connection.offer(&QmdsDriverOps::XQuery, nullptr, program.data(), static_cast<std::uint32_t>(ends_.size()),
                               unordered, values.data(), nullptr, nullptr, run_.cancel);
     if (!answer) return std::nullopt;
-    return *answer == StatusOk ? Error::None : run_.driverFailure();
+    if (*answer != StatusOk) return fail(run_.driverFailure());
+    return Result<>();
 }
 
-Error CellBatch::askSingly(std::span<const std::uint32_t> cells, std::span<QmdsValue> values) {
+Result<> CellBatch::askSingly(std::span<const std::uint32_t> cells, std::span<QmdsValue> values) {
     std::vector<std::uint32_t> failed;
     std::vector<QmdsId> ids;
-    Error error = Error::None;
+    Result<> result;
     for (const std::uint32_t index : cells) {
-        error = run_.goOn();
-        if (error != Error::None) break;
+        result = run_.goOn();
+        if (!result) break;
         const auto coordinates = cell(index);
         ids.assign(coordinates.begin(), coordinates.end());
         ids.push_back(0);
         if (run_.connection.ask(&QmdsDriverOps::Query, ids.data(), &values[index]) != StatusOk) failed.push_back(index);
     }
     // Also after an interruption: the driver may still hold the addresses.
-    if (run_.connection.ask(&QmdsDriverOps::FlushQueries) != StatusOk && error == Error::None)
-        error = run_.driverFailure();
+    if (run_.connection.ask(&QmdsDriverOps::FlushQueries) != StatusOk && result) result = fail(run_.driverFailure());
     for (const std::uint32_t index : failed) values[index] = QmdsValue::absent(State::Error);
-    return error;
+    return result;
 }
 
-std::optional<Error> CellBatch::askInBlocks(std::span<QmdsValue> values) {
+std::optional<Result<>> CellBatch::askInBlocks(std::span<QmdsValue> values) {
     if (run_.connection.driver->query.VQuery == nullptr) return std::nullopt;
     constexpr std::size_t few = 8;
     auto blocks = findBlocks();
@@ -239,11 +238,11 @@ std::optional<Error> CellBatch::askInBlocks(std::span<QmdsValue> values) {
     }
     std::vector<QmdsValue> answers;
     for (const Block& block : blocks) {
-        if (const Error error = run_.goOn(); error != Error::None) return error;
+        TRY(run_.goOn());
         const auto cells = std::span(order_).subspan(block.first, block.count);
         Lists lists = listsOf(block);
         if (lists.empty() || !leaveOutUpper(lists)) {
-            if (const Error error = askSingly(cells, values); error != Error::None) return error;
+            TRY(askSingly(cells, values));
             continue;
         }
         std::vector<const QmdsId*> pointers;
@@ -259,10 +258,10 @@ std::optional<Error> CellBatch::askInBlocks(std::span<QmdsValue> values) {
         }
         const auto answer = run_.connection.offer(&QmdsDriverOps::VQuery, pointers.data(), target);
         if (!answer) return std::nullopt;
-        if (*answer != StatusOk) return run_.driverFailure();
+        if (*answer != StatusOk) return fail(run_.driverFailure());
         for (std::size_t i = 0; reordered && i < cells.size(); ++i) values[cells[i]] = answers[i];
     }
-    return Error::None;
+    return Result<>();
 }
 
 // ---- Finding the blocks

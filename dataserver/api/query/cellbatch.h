@@ -26,7 +26,7 @@ class CellBatch {
     std::size_t size() const { return values_; }
 
     // One value for each cell. A cell that can't be asked for is an error of state.
-    Error compute(std::span<QmdsValue> values);
+    Result<> compute(std::span<QmdsValue> values);
 
   private:
     // Cells that make one value.
@@ -52,15 +52,15 @@ class CellBatch {
     std::span<const QmdsId> ordered(std::size_t place) const { return cell(order_[place]); }
 
     // What one coordinate becomes: each of the lists is an alternative, and their cells are combined.
-    Error resolveGroup(std::span<const DomainPart> group, Lists& alternatives, State& state);
-    Error addResolved(std::span<const DomainPart> domain, std::span<const QmdsId> member);
-    Error resolveDynamic(QmdsId id, std::vector<QmdsId>& ids, State& state) const;
+    Result<> resolveGroup(std::span<const DomainPart> group, Lists& alternatives, State& state);
+    Result<> addResolved(std::span<const DomainPart> domain, std::span<const QmdsId> member);
+    Result<> resolveDynamic(QmdsId id, std::vector<QmdsId>& ids, State& state) const;
     std::optional<RollupKind> rollupOf(std::span<const QmdsId> ids) const;
 
-    Error computeCells(std::span<QmdsValue> values);
-    std::optional<Error> askInBlocks(std::span<QmdsValue> values);
-    std::optional<Error> askAsProgram(std::span<QmdsValue> values);
-    Error askSingly(std::span<const std::uint32_t> cells, std::span<QmdsValue> values);
+    Result<> computeCells(std::span<QmdsValue> values);
+    std::optional<Result<>> askInBlocks(std::span<QmdsValue> values);
+    std::optional<Result<>> askAsProgram(std::span<QmdsValue> values);
+    Result<> askSingly(std::span<const std::uint32_t> cells, std::span<QmdsValue> values);
 
     std::vector<Block> findBlocks() const;
     bool joinNeighbours(std::vector<Block>& blocks) const;
@@ -78,7 +78,7 @@ class CellBatch {
     std::vector<std::uint32_t> valueOf_;  // of each cell, or NoValue
     std::vector<Fold> folds_;
     std::vector<std::pair<std::uint32_t, State>> states_;  // values that are known without asking
-    Error error_ = Error::None;
+    Result<> taken_;                                       // whether all cells could be added
 };
 
 }  // namespace qmds::api

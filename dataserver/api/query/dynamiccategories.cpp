@@ -32,7 +32,7 @@ const DynamicCategories::Entry* DynamicCategories::find(QmdsId id) const {
 // ---- Making and changing them
 
 // All categories and levels of the program's set operations belong to the dimension; value expressions may name any.
-Error DynamicCategories::checkProgram(const Entry& entry) const {
+Result<> DynamicCategories::checkProgram(const Entry& entry) const {
     constexpr std::uint32_t LastTarget = 0xFFFFFFFE;
     const auto isLevelHere = [&](QmdsId id) {
         QmdsLevel level;
@@ -54,48 +54,48 @@ Error DynamicCategories::checkProgram(const Entry& entry) const {
             const bool isLevel = kind == OperandKind::Target || instruction.opcode == Opcode::ProgenyOfSetAtLevel;
             if (operand == 0 || (isLevel && operand == LastTarget)) continue;
             if (isLevel ? !isLevelHere(operand) : kind == OperandKind::Id && !isCategoryHere(operand))
-                return Error::MemberOfOtherDimension;
+                return fail(Error::MemberOfOtherDimension);
         }
     }
-    return reader.error();
+    return resultOf(reader.error());
 }
 
-Error DynamicCategories::evaluate(Entry& entry) const {
-    if (const Error error = checkProgram(entry); error != Error::None) return error;
+Result<> DynamicCategories::evaluate(Entry& entry) const {
+    TRY(checkProgram(entry));
     QmdsCategorySet set{};
     if (qmdsGetCategorySet(connection_.number, entry.program.data(), 0, nullptr, &set) != StatusOk)
-        return connection_.error;
+        return fail(connection_.error);
     const bool isList = set.arity == 1 && set.values == nullptr;
     // Other dynamic categories, which hang in the tree like any, can't be members.
     entry.members.clear();
     if (isList) std::remove_copy_if(set.members, set.members + set.count, std::back_inserter(entry.members), isDynamic);
     releaseContents(set);
-    return isList ? Error::None : Error::SingleCategoriesNeeded;
+    if (!isList) return fail(Error::SingleCategoriesNeeded);
+    return {};
 }
 
-Error DynamicCategories::checkMembers(const Entry& entry) const {
-    if (entry.members.size() > MostMembers) return Error::TooManyMembers;
+Result<> DynamicCategories::checkMembers(const Entry& entry) const {
+    if (entry.members.size() > MostMembers) return fail(Error::TooManyMembers);
     for (const QmdsId member : entry.members) {
-        if (member == entry.root) return Error::RootAsMember;
-        if (isDynamic(member)) return Error::DynamicAsMember;
+        if (member == entry.root) return fail(Error::RootAsMember);
+        if (isDynamic(member)) return fail(Error::DynamicAsMember);
         QmdsCategory record;
-        if (qmdsGetCategory(connection_.number, member, &record) != StatusOk) return connection_.error;
-        if (record.dimension != entry.dimension) return Error::MemberOfOtherDimension;
+        if (qmdsGetCategory(connection_.number, member, &record) != StatusOk) return fail(connection_.error);
+        if (record.dimension != entry.dimension) return fail(Error::MemberOfOtherDimension);
     }
-    return Error::None;
+    return {};
 }
 
-Error DynamicCategories::registerMembers(Entry& entry) {
+Result<> DynamicCategories::registerMembers(Entry& entry) {
     entry.driverIds.clear();
-    if (entry.members.empty()) return Error::None;
-    const auto group = connection_.state<RollupGroups>().convert(entry.members);
-    if (!group) return group.error();
-    if ((*group)->form != RollupGroups::Form::Category) return Error::CannotConnect;
-    entry.driverIds = (*group)->ids;
-    return Error::None;
+    if (entry.members.empty()) return {};
+    const auto group = TRY(connection_.state<RollupGroups>().convert(entry.members));
+    if (group->form != RollupGroups::Form::Category) return fail(Error::CannotConnect);
+    entry.driverIds = group->ids;
+    return {};
 }
 
-Error DynamicCategories::fill(Entry& entry, const Definition& definition) {
+Result<> DynamicCategories::fill(Entry& entry, const Definition& definition) {
     if (definition.flags != nullptr) entry.flags = (entry.flags & ~FlagDebit) | (*definition.flags & FlagDebit);
     if (definition.texts != nullptr) {
         entry.flags &= FlagDebit;
@@ -106,58 +106,56 @@ Error DynamicCategories::fill(Entry& entry, const Definition& definition) {
         }
     }
     if (definition.members != nullptr) {
-        if (definition.members->definition == nullptr) return Error::InvalidArgument;
+        if (definition.members->definition == nullptr) return fail(Error::InvalidArgument);
         entry.program.clear();
         entry.members.clear();
         if (definition.members->isProgram != 0) {
             const auto* program = static_cast<const std::uint8_t*>(definition.members->definition);
-            const auto length = programLength(program, Kind::CategorySet);
-            if (!length) return length.error();
-            entry.program.assign(program, program + *length);
+            const auto length = TRY(programLength(program, Kind::CategorySet));
+            entry.program.assign(program, program + length);
         } else {
             for (const auto* id = static_cast<const QmdsId*>(definition.members->definition); *id != 0; ++id)
                 entry.members.push_back(*id);
         }
     }
-    if (!entry.program.empty())
-        if (const Error error = evaluate(entry); error != Error::None) return error;
-    if (const Error error = checkMembers(entry); error != Error::None) return error;
+    if (!entry.program.empty()) TRY(evaluate(entry));
+    TRY(checkMembers(entry));
     return registerMembers(entry);
 }
 
-platform::Result<QmdsId, Error> DynamicCategories::create(QmdsId dimension, const Definition& definition) {
-    if (definition.flags == nullptr || definition.texts == nullptr) return platform::fail(Error::InvalidArgument);
+Result<QmdsId> DynamicCategories::create(QmdsId dimension, const Definition& definition) {
+    if (definition.flags == nullptr || definition.texts == nullptr) return fail(Error::InvalidArgument);
     QmdsDimension record;
-    if (qmdsGetDimension(connection_.number, dimension, &record) != StatusOk) return platform::fail(connection_.error);
-    if ((record.flags & FlagMeasure) != 0) return platform::fail(Error::DynamicRefused);
+    if (qmdsGetDimension(connection_.number, dimension, &record) != StatusOk) return fail(connection_.error);
+    if ((record.flags & FlagMeasure) != 0) return fail(Error::DynamicRefused);
     Entry entry;
     entry.id = FirstId | ++lastNumber_;
     entry.dimension = dimension;
     entry.root = record.rootCategory;
-    if (const Error error = fill(entry, definition); error != Error::None) return platform::fail(error);
+    TRY(fill(entry, definition));
     entries_.push_back(std::move(entry));
     changed(entries_.back().members);
     return entries_.back().id;
 }
 
-Error DynamicCategories::change(QmdsId id, const Definition& definition) {
+Result<> DynamicCategories::change(QmdsId id, const Definition& definition) {
     Entry* entry = find(id);
-    if (entry == nullptr) return Error::NotFound;
+    if (entry == nullptr) return fail(Error::NotFound);
     Entry next = *entry;
-    if (const Error error = fill(next, definition); error != Error::None) return error;
+    TRY(fill(next, definition));
     std::swap(*entry, next);
     changed(next.members);
     changed(entry->members);
-    return Error::None;
+    return {};
 }
 
-Error DynamicCategories::remove(QmdsId id) {
+Result<> DynamicCategories::remove(QmdsId id) {
     const Entry* entry = find(id);
-    if (entry == nullptr) return Error::NotFound;
+    if (entry == nullptr) return fail(Error::NotFound);
     const auto members = entry->members;
     entries_.erase(entries_.begin() + (entry - entries_.data()));
     changed(members);
-    return Error::None;
+    return {};
 }
 
 void DynamicCategories::enable(const QmdsId* ids) {
@@ -181,20 +179,20 @@ void DynamicCategories::changed(const std::vector<QmdsId>& members) {
     auto categories = context;
     categories.push_back(0);
     std::vector<QmdsId> ids;
-    if (translate(categories.data(), ids, contextState_) != Error::None) contextState_ = State::Error;
+    if (!translate(categories.data(), ids, contextState_)) contextState_ = State::Error;
     ids.push_back(0);
     connection_.ask(&QmdsDriverOps::SetQueryContext, ids.data());
 }
 
 // ---- Their place in the tree
 
-Error DynamicCategories::relatives(QmdsId id, Direction direction, Link link, std::vector<QmdsId>& ids) const {
+Result<> DynamicCategories::relatives(QmdsId id, Direction direction, Link link, std::vector<QmdsId>& ids) const {
     const Entry* entry = find(id);
-    if (entry == nullptr) return Error::NotFound;
+    if (entry == nullptr) return fail(Error::NotFound);
     ids.clear();
     if (direction == Direction::Down && link == Link::Main) ids = entry->members;
     if (direction == Direction::Up && link == Link::Alternate) ids.push_back(entry->root);
-    return Error::None;
+    return {};
 }
 
 void DynamicCategories::addRelatives(QmdsId id, Direction direction, Link link, std::vector<QmdsId>& ids) const {
@@ -296,8 +294,7 @@ ReadExtension::Answer DynamicCategories::listRelatives(QmdsId id, Direction dire
     std::vector<QmdsId> more;
     std::size_t before = 0;
     if (isDynamic(id)) {
-        if (const Error error = relatives(id, direction, link, more); error != Error::None)
-            return connection_.fail(error);
+        if (const auto read = relatives(id, direction, link, more); !read) return connection_.fail(read.error());
     } else {
         addRelatives(id, direction, link, more);
         if (more.empty()) return {};
@@ -326,32 +323,31 @@ ReadExtension::Answer DynamicCategories::getParents(QmdsId id, QmdsId* ids, std:
 
 // ---- Cells
 
-platform::Result<DynamicCategories::Coordinate, Error> DynamicCategories::coordinate(QmdsId id) const {
+Result<DynamicCategories::Coordinate> DynamicCategories::coordinate(QmdsId id) const {
     const auto found = std::find_if(entries_.begin(), entries_.end(), [&](const Entry& each) { return each.id == id; });
-    if (found == entries_.end()) return platform::fail(Error::NotFound);
+    if (found == entries_.end()) return fail(Error::NotFound);
     if (!found->enabled) return Coordinate{State::Error, {}};
     return found->members.empty() ? Coordinate{State::Missing, {}} : Coordinate{State::Number, found->driverIds};
 }
 
-Error DynamicCategories::translate(const QmdsId* categories, std::vector<QmdsId>& ids, State& state) const {
+Result<> DynamicCategories::translate(const QmdsId* categories, std::vector<QmdsId>& ids, State& state) const {
     state = State::Number;
     for (; categories != nullptr && *categories != 0; ++categories) {
         if (!isDynamic(*categories)) {
             ids.push_back(*categories);
             continue;
         }
-        const auto found = coordinate(*categories);
-        if (!found) return found.error();
-        state = std::max(state, found->state);
-        ids.insert(ids.end(), found->ids.begin(), found->ids.end());
+        const auto found = TRY(coordinate(*categories));
+        state = std::max(state, found.state);
+        ids.insert(ids.end(), found.ids.begin(), found.ids.end());
     }
-    return Error::None;
+    return {};
 }
 
 ReadExtension::Answer DynamicCategories::setQueryContext(const QmdsId* categories) {
     std::vector<QmdsId> ids;
     State state = State::Number;
-    if (const Error error = translate(categories, ids, state); error != Error::None) return connection_.fail(error);
+    if (const auto known = translate(categories, ids, state); !known) return connection_.fail(known.error());
     ids.push_back(0);
     const auto status = connection_.forward(&QmdsDriverOps::SetQueryContext, categories ? ids.data() : nullptr);
     if (status == StatusOk) contextState_ = state;
@@ -361,7 +357,7 @@ ReadExtension::Answer DynamicCategories::setQueryContext(const QmdsId* categorie
 ReadExtension::Answer DynamicCategories::query(const QmdsId* categories, QmdsValue& value) {
     std::vector<QmdsId> ids;
     State state = State::Number;
-    if (const Error error = translate(categories, ids, state); error != Error::None) return connection_.fail(error);
+    if (const auto known = translate(categories, ids, state); !known) return connection_.fail(known.error());
     state = std::max(state, contextState_);
     if (state != State::Number) {
         value = QmdsValue::absent(state);
@@ -375,8 +371,7 @@ ReadExtension::Answer DynamicCategories::getCellFormat(const QmdsId* context, co
     std::vector<QmdsId> contextIds, cellIds;
     State state = State::Number;  // a cell without a value has a format, too
     for (const auto& [categories, ids] : {std::pair(context, &contextIds), std::pair(cell, &cellIds)}) {
-        if (const Error error = translate(categories, *ids, state); error != Error::None)
-            return connection_.fail(error);
+        if (const auto known = translate(categories, *ids, state); !known) return connection_.fail(known.error());
         ids->push_back(0);
     }
     return connection_.forward(&QmdsDriverOps::GetCellFormatID, context ? contextIds.data() : nullptr,
@@ -425,8 +420,8 @@ QmdsStatus qmdsSetDynamicAlternateHierarchy(QmdsConnection number, QmdsId* id, Q
                 *id = *created;
                 return StatusOk;
             }
-            const Error error = dimension == 0 ? dynamic.remove(*id) : dynamic.change(*id, {flags, texts, members});
-            return error == Error::None ? QmdsStatus{StatusOk} : connection.fail(error);
+            return statusOf(connection,
+                            dimension == 0 ? dynamic.remove(*id) : dynamic.change(*id, {flags, texts, members}));
         },
         dimension);
 }

@@ -32,9 +32,9 @@ class DynamicCategories : public ReadExtension {
         const QmdsKindText* texts;
         const QmdsMemberSet* members;
     };
-    platform::Result<QmdsId, Error> create(QmdsId dimension, const Definition& definition);
-    Error change(QmdsId id, const Definition& definition);
-    Error remove(QmdsId id);
+    Result<QmdsId> create(QmdsId dimension, const Definition& definition);
+    Result<> change(QmdsId id, const Definition& definition);
+    Result<> remove(QmdsId id);
     // Enables these and disables all others.
     void enable(const QmdsId* ids);
     bool exists(QmdsId id) const { return find(id) != nullptr; }
@@ -44,11 +44,11 @@ class DynamicCategories : public ReadExtension {
         State state = State::Number;
         std::span<const QmdsId> ids;
     };
-    platform::Result<Coordinate, Error> coordinate(QmdsId id) const;
+    Result<Coordinate> coordinate(QmdsId id) const;
     // The state of all cells when a category of the query context has none; else Number.
     State contextState() const { return contextState_; }
 
-    Error relatives(QmdsId id, Direction direction, Link link, std::vector<QmdsId>& ids) const;
+    Result<> relatives(QmdsId id, Direction direction, Link link, std::vector<QmdsId>& ids) const;
     // Appends the dynamic categories that hang above or below another category.
     void addRelatives(QmdsId id, Direction direction, Link link, std::vector<QmdsId>& ids) const;
     // Those that may stand in a group in the place of a category: its members.
@@ -81,17 +81,17 @@ class DynamicCategories : public ReadExtension {
 
     const Entry* find(QmdsId id) const;  // an enabled one
     Entry* find(QmdsId id) { return const_cast<Entry*>(std::as_const(*this).find(id)); }
-    Error fill(Entry& entry, const Definition& definition);
-    Error evaluate(Entry& entry) const;
-    Error checkProgram(const Entry& entry) const;
-    Error checkMembers(const Entry& entry) const;
-    Error registerMembers(Entry& entry);
+    Result<> fill(Entry& entry, const Definition& definition);
+    Result<> evaluate(Entry& entry) const;
+    Result<> checkProgram(const Entry& entry) const;
+    Result<> checkMembers(const Entry& entry) const;
+    Result<> registerMembers(Entry& entry);
     Answer textOf(QmdsId id, std::uint16_t kind, const std::string*& text) const;
     QmdsCategory recordOf(const Entry& entry) const;
     Answer listRelatives(QmdsId id, Direction direction, QmdsId* ids, std::uint16_t capacity, Link link,
                          std::uint16_t& count);
     QmdsStatus countDynamic(QmdsStatus status, QmdsCategory& record) const;
-    Error translate(const QmdsId* categories, std::vector<QmdsId>& ids, State& state) const;
+    Result<> translate(const QmdsId* categories, std::vector<QmdsId>& ids, State& state) const;
     void changed(const std::vector<QmdsId>& members);
 
     Connection& connection_;

@@ -53,29 +53,28 @@ ExtendedQuery::ExtendedQuery(QueryRun& run, std::uint32_t options, const QmdsId*
     for (; measures != nullptr && *measures != 0; ++measures) measures_.push_back(*measures);
 }
 
-Error ExtendedQuery::run(const std::uint8_t* program, QmdsQueryExResult& result) {
+Result<> ExtendedQuery::run(const std::uint8_t* program, QmdsQueryExResult& result) {
     const auto length = programLength(program, Kind::CategorySet);
     if (!length) {
         const bool refused = hasMeasures_ && length.error() == Error::InvalidInstruction;
-        return refused ? Error::SetInstructionRefused : length.error();
+        return fail(refused ? Error::SetInstructionRefused : length.error());
     }
     try {
-        const Error error = fill({program, *length}, result);
-        if (error != Error::None) releaseContents(result);
-        return error;
+        const auto filled = fill({program, *length}, result);
+        if (!filled) releaseContents(result);
+        return filled;
     } catch (const std::bad_alloc&) {
         releaseContents(result);
         throw;
     }
 }
 
-Error ExtendedQuery::fill(std::span<const std::uint8_t> program, QmdsQueryExResult& result) {
-    auto set = SetProgram(run_, options_ & QuerySetOptions).run(program);
-    if (!set) return set.error();
-    const bool isValue = set->size() == 1 && set->members[0] == 0;
-    if (hasMeasures_ && isValue) return Error::TooFewOperands;  // a value can't be kept as a set
+Result<> ExtendedQuery::fill(std::span<const std::uint8_t> program, QmdsQueryExResult& result) {
+    auto set = TRY(SetProgram(run_, options_ & QuerySetOptions).run(program));
+    const bool isValue = set.size() == 1 && set.members[0] == 0;
+    if (hasMeasures_ && isValue) return fail(Error::TooFewOperands);  // a value can't be kept as a set
 
-    QmdsCategorySet given = give(*set, options_ & setExtras);
+    QmdsCategorySet given = give(set, options_ & setExtras);
     result.count = given.count;
     result.arity = given.arity;
     result.members = given.members;
@@ -88,26 +87,25 @@ Error ExtendedQuery::fill(std::span<const std::uint8_t> program, QmdsQueryExResu
     constexpr std::uint32_t parts[] = {SetReturnValues, SetReturnRankPositions, SetReturnParents};
     for (std::size_t i = 0; i < std::size(parts); ++i)
         if (wants(parts[i])) *extra++ = owners[i].release();
-    if (set->arity == 1 && !isValue) {
-        QUERY_TRY(addRecords(*set, extra));
-        QUERY_TRY(addTexts(*set, result));
+    if (set.arity == 1 && !isValue) {
+        TRY(addRecords(set, extra));
+        TRY(addTexts(set, result));
     }
-    if (!hasMeasures_) return Error::None;
-    QUERY_TRY(addMeasures(*set, result));
-    run_.connection.state<NamedSets>().sets[LastQuerySet] = std::move(*set);
-    return Error::None;
+    if (!hasMeasures_) return {};
+    TRY(addMeasures(set, result));
+    run_.connection.state<NamedSets>().sets[LastQuerySet] = std::move(set);
+    return {};
 }
 
 // The members' records, and what they tell of relatives.
-Error ExtendedQuery::addRecords(const CategorySet& set, void**& extra) {
-    if (!wants(recordExtras)) return Error::None;
+Result<> ExtendedQuery::addRecords(const CategorySet& set, void**& extra) {
+    if (!wants(recordExtras)) return {};
     std::vector<const QmdsCategory*> records;
     records.reserve(set.size());
     for (const QmdsId member : set.members) {
-        QUERY_TRY(run_.goOn());
-        const auto record = run_.tree.record(member);
-        if (!record) return record.error();
-        records.push_back(*record);
+        TRY(run_.goOn());
+        const auto record = TRY(run_.tree.record(member));
+        records.push_back(record);
     }
     if (wants(QueryReturnCategories)) {
         auto* const given = allocate<QmdsCategory>(records.size());
@@ -121,47 +119,46 @@ Error ExtendedQuery::addRecords(const CategorySet& set, void**& extra) {
         std::transform(records.begin(), records.end(), given,
                        [has](const QmdsCategory* record) { return has(*record); });
     }
-    return Error::None;
+    return {};
 }
 
-Error ExtendedQuery::addMeasures(const CategorySet& set, QmdsQueryExResult& result) {
+Result<> ExtendedQuery::addMeasures(const CategorySet& set, QmdsQueryExResult& result) {
     CellBatch batch(run_);
     for (const QmdsId measure : measures_) {
         const DomainPart domain[] = {{Opcode::Domain, measure}};
         for (std::size_t i = 0; i < set.size(); ++i) batch.add(domain, set.member(i));
     }
     std::vector<QmdsValue> values(batch.size());
-    QUERY_TRY(batch.compute(values));
+    TRY(batch.compute(values));
     result.measureValues = allocate<QmdsValue*>(measures_.size() + 1);
     for (std::size_t i = 0; i < measures_.size(); ++i) {
         result.measureValues[i] = allocate<QmdsValue>(set.size());
         for (std::size_t j = 0; j < set.size(); ++j)
             result.measureValues[i][j] = pack(unpack(values[i * set.size() + j]));
     }
-    return Error::None;
+    return {};
 }
 
-Error ExtendedQuery::addTexts(const CategorySet& set, QmdsQueryExResult& result) {
+Result<> ExtendedQuery::addTexts(const CategorySet& set, QmdsQueryExResult& result) {
     const auto kinds = static_cast<std::size_t>(std::count_if(std::begin(textOptions), std::end(textOptions),
                                                               [&](const auto& each) { return wants(each.option); }));
-    if (kinds == 0) return Error::None;
-    if (set.size() * kinds > MostIds) return Error::OutOfMemory;
+    if (kinds == 0) return {};
+    if (set.size() * kinds > MostIds) return fail(Error::OutOfMemory);
     auto* entry = result.texts = allocate<QmdsTextEntry>(set.size() * kinds + 1);
     for (const QmdsId member : set.members) {
-        QUERY_TRY(run_.goOn());
+        TRY(run_.goOn());
         for (const auto& [option, kind] : textOptions) {
             if (!wants(option)) continue;
-            const auto text = readText(run_.connection, member, static_cast<std::uint16_t>(kind));
-            if (!text) return text.error();
-            *entry = {member, static_cast<std::uint16_t>(kind), static_cast<std::uint16_t>(text->text.size()), nullptr};
+            const auto text = TRY(readText(run_.connection, member, static_cast<std::uint16_t>(kind)));
+            *entry = {member, static_cast<std::uint16_t>(kind), static_cast<std::uint16_t>(text.text.size()), nullptr};
             if (entry->length > 0) {
                 entry->text = allocate<char>(entry->length + 1u);
-                text->text.copy(entry->text, entry->length);
+                text.text.copy(entry->text, entry->length);
             }
             ++entry;
         }
     }
-    return Error::None;
+    return {};
 }
 
 void keepResult(Connection& connection, std::uint32_t options, const QmdsQueryExResult& result) {

@@ -11,13 +11,13 @@ class ExtendedQuery {
     ExtendedQuery(QueryRun& run, std::uint32_t options, const QmdsId* measures);
 
     // On failure `result` owns nothing.
-    Error run(const std::uint8_t* program, QmdsQueryExResult& result);
+    Result<> run(const std::uint8_t* program, QmdsQueryExResult& result);
 
   private:
-    Error fill(std::span<const std::uint8_t> program, QmdsQueryExResult& result);
-    Error addRecords(const CategorySet& set, void**& extra);
-    Error addMeasures(const CategorySet& set, QmdsQueryExResult& result);
-    Error addTexts(const CategorySet& set, QmdsQueryExResult& result);
+    Result<> fill(std::span<const std::uint8_t> program, QmdsQueryExResult& result);
+    Result<> addRecords(const CategorySet& set, void**& extra);
+    Result<> addMeasures(const CategorySet& set, QmdsQueryExResult& result);
+    Result<> addTexts(const CategorySet& set, QmdsQueryExResult& result);
     bool wants(std::uint32_t option) const { return (options_ & option) != 0; }
 
     QueryRun& run_;

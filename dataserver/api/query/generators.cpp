@@ -80,15 +80,14 @@ void Generators::add(QmdsId member, QmdsId parent, CategorySet& set) const {
     if (keepsParents()) set.parents.push_back(parent);
 }
 
-Error Generators::relatives(QmdsId category, Direction direction, Link link, CategorySet& set) {
-    const auto found = run_.tree.relatives(category, direction, link);
-    if (!found) return found.error();
-    set.members.assign(found->begin(), found->end());
-    if (keepsParents()) set.parents.assign(found->size(), category);
-    return Error::None;
+Result<> Generators::relatives(QmdsId category, Direction direction, Link link, CategorySet& set) {
+    const auto found = TRY(run_.tree.relatives(category, direction, link));
+    set.members.assign(found.begin(), found.end());
+    if (keepsParents()) set.parents.assign(found.size(), category);
+    return {};
 }
 
-Error Generators::walk(QmdsId start, const Route& route, CategorySet& set) {
+Result<> Generators::walk(QmdsId start, const Route& route, CategorySet& set) {
     // A category on the way from the start. While it is there, the walk doesn't enter it again.
     struct Step {
         Step(CategoryTree::Node& node, QmdsId id) : node(&node), id(id) { node.onPath = true; }
@@ -102,27 +101,25 @@ Error Generators::walk(QmdsId start, const Route& route, CategorySet& set) {
         std::array<CategoryTree::Ids, 2> next;  // over main links, then over alternate ones
     };
     std::vector<Step> path;
-    const auto enter = [&](QmdsId id) -> Error {
-        QUERY_TRY(run_.goOn());
-        const auto record = run_.tree.record(id);
-        if (!record) return record.error();
+    const auto enter = [&](QmdsId id) -> Result<> {
+        TRY(run_.goOn());
+        const auto record = TRY(run_.tree.record(id));
         const auto depth = static_cast<unsigned>(path.size());
-        const bool ends = route.ends(**record, depth);
+        const bool ends = route.ends(*record, depth);
         if (ends || route.collectsAll) add(id, path.empty() ? 0 : path.back().id, set);
-        if (set.members.size() > MostIds) return Error::OutOfMemory;
-        if (ends) return Error::None;
+        if (set.members.size() > MostIds) return fail(Error::OutOfMemory);
+        if (ends) return {};
         Step& step = path.emplace_back(run_.tree.node(id), id);
         const bool onlyAlternate = depth == 0 && route.beginsOverAlternate;
         const bool follows[] = {route.main && !onlyAlternate, route.alternate || onlyAlternate};
         for (const Link link : {Link::Main, Link::Alternate}) {
             if (!follows[static_cast<std::size_t>(link)]) continue;
-            const auto found = run_.tree.relatives(id, route.direction, link);
-            if (!found) return found.error();
-            step.next[static_cast<std::size_t>(link)] = *found;
+            const auto found = TRY(run_.tree.relatives(id, route.direction, link));
+            step.next[static_cast<std::size_t>(link)] = found;
         }
-        return Error::None;
+        return {};
     };
-    QUERY_TRY(enter(start));
+    TRY(enter(start));
     while (!path.empty()) {
         auto& next = path.back().next;
         auto& list = next[0].empty() ? next[1] : next[0];
@@ -132,18 +129,18 @@ Error Generators::walk(QmdsId start, const Route& route, CategorySet& set) {
         }
         const QmdsId id = list.front();
         list = list.subspan(1);
-        if (!run_.tree.node(id).onPath) QUERY_TRY(enter(id));
+        if (!run_.tree.node(id).onPath) TRY(enter(id));
     }
-    return Error::None;
+    return {};
 }
 
 // ---- What drivers do themselves
 
 // Nothing when the driver doesn't do it.
 template <class... Parameters, class... Arguments>
-std::optional<Error> Generators::ask(CategorySet& set,
-                                     QmdsStatus (*QmdsDriverOps::*operation)(void*, QmdsConnection, Parameters...),
-                                     Arguments... arguments) {
+std::optional<Result<>> Generators::ask(CategorySet& set,
+                                        QmdsStatus (*QmdsDriverOps::*operation)(void*, QmdsConnection, Parameters...),
+                                        Arguments... arguments) {
     constexpr bool tellsParents = sizeof...(Parameters) == sizeof...(Arguments) + 4;
     QmdsId *ids = nullptr, *parents = nullptr;
     std::uint32_t capacity = 0, count = 0;
@@ -153,9 +150,9 @@ std::optional<Error> Generators::ask(CategorySet& set,
                                        &count);
     else
         answer = run_.connection.offer(operation, arguments..., &ids, &capacity, &count);
-    std::optional<Error> result;
-    if (answer) result = *answer == StatusOk ? Error::None : run_.driverFailure();
-    if (result == Error::None) {
+    std::optional<Result<>> result;
+    if (answer) result = resultOf(*answer == StatusOk ? Error::None : run_.driverFailure());
+    if (result && *result) {
         set.arity = 1;
         set.members.assign(ids, ids + (ids == nullptr ? 0 : count));
         set.parents.clear();
@@ -169,8 +166,8 @@ std::optional<Error> Generators::ask(CategorySet& set,
     return result;
 }
 
-std::optional<Error> Generators::askDriver(Opcode opcode, QmdsId category, std::span<const std::uint32_t> operands,
-                                           CategorySet& set) {
+std::optional<Result<>> Generators::askDriver(Opcode opcode, QmdsId category, std::span<const std::uint32_t> operands,
+                                              CategorySet& set) {
     // Dynamic categories are unknown to the driver. Walks up or over alternate links may meet one anywhere.
     const auto* dynamic = DynamicCategories::of(run_.connection);
     const bool anyDynamic = dynamic != nullptr && dynamic->changesCategories();
@@ -205,7 +202,7 @@ std::optional<Error> Generators::askDriver(Opcode opcode, QmdsId category, std::
     }
 }
 
-std::optional<Error> Generators::askDriverOfSet(Opcode opcode, QmdsId level, CategorySet& set) {
+std::optional<Result<>> Generators::askDriverOfSet(Opcode opcode, QmdsId level, CategorySet& set) {
     const auto* dynamic = DynamicCategories::of(run_.connection);
     if (dynamic != nullptr && dynamic->changesCategories()) return std::nullopt;
     const auto operation =
@@ -222,18 +219,18 @@ bool Generators::makesSet(Opcode opcode) {
            (opcode >= Opcode::StepChildren && opcode <= Opcode::AllAncestors) || opcode == Opcode::ProgenyPlusLeaves;
 }
 
-Error Generators::make(const Instruction& instruction, CategorySet& set) {
-    QUERY_TRY(instruction.opcode == Opcode::Find
-                  ? find(instruction, set)
-                  : make(instruction.opcode, instruction.numbers[0], std::span(instruction.numbers).subspan(1), set));
+Result<> Generators::make(const Instruction& instruction, CategorySet& set) {
+    TRY(instruction.opcode == Opcode::Find
+            ? find(instruction, set)
+            : make(instruction.opcode, instruction.numbers[0], std::span(instruction.numbers).subspan(1), set));
     return dropEmpty(set);
 }
 
-Error Generators::make(Opcode opcode, QmdsId category, std::span<const std::uint32_t> operands, CategorySet& set) {
+Result<> Generators::make(Opcode opcode, QmdsId category, std::span<const std::uint32_t> operands, CategorySet& set) {
     switch (opcode) {
         case Opcode::SetMember:
             add(category, 0, set);
-            return Error::None;
+            return {};
         case Opcode::Children:
             return relatives(category, Direction::Down, Link::Main, set);
         case Opcode::StepChildren:
@@ -249,7 +246,7 @@ Error Generators::make(Opcode opcode, QmdsId category, std::span<const std::uint
 }
 
 // Below a category, or below all roots when none is named; each match once.
-Error Generators::find(const Instruction& instruction, CategorySet& set) {
+Result<> Generators::find(const Instruction& instruction, CategorySet& set) {
     const auto [category, options, kind, none] = instruction.numbers;
     const auto* dynamic = DynamicCategories::of(run_.connection);
     const std::string pattern(instruction.text);
@@ -257,40 +254,38 @@ Error Generators::find(const Instruction& instruction, CategorySet& set) {
         if (const auto answer =
                 ask(set, &QmdsDriverOps::CSFind, category, run_.cancel, options_, static_cast<std::uint8_t>(options),
                     pattern.c_str(), static_cast<std::uint16_t>(kind))) {
-            const bool tooWide = *answer != Error::None && qmdsGetError(run_.connection.number) ==
-                                                               static_cast<std::uint32_t>(Error::SearchTooWide);
-            return tooWide ? Error::SearchTooWide : *answer;
+            const bool tooWide =
+                !*answer && qmdsGetError(run_.connection.number) == static_cast<std::uint32_t>(Error::SearchTooWide);
+            return tooWide ? fail(Error::SearchTooWide) : *answer;
         }
     }
     constexpr std::uint32_t allOptions = 15;
-    if (options > allOptions || kind >= TextKindCount) return Error::ZeroOperand;
-    const auto search = TextSearch::compile(run_.connection, pattern, options, 1u << kind);
-    if (!search) return search.error();
+    if (options > allOptions || kind >= TextKindCount) return fail(Error::ZeroOperand);
+    const auto search = TRY(TextSearch::compile(run_.connection, pattern, options, 1u << kind));
 
     std::vector<QmdsId> tops{category};
-    if (category == 0) QUERY_TRY(readRoots(run_.connection, tops));
+    if (category == 0) TRY(readRoots(run_.connection, tops));
     CategorySet all;
     constexpr std::uint32_t target[] = {Ends};
     for (const QmdsId top : tops) {
         CategorySet below;
-        QUERY_TRY(make(Opcode::FullSubtree, top, target, below));
-        QUERY_TRY(append(all, std::move(below)));
+        TRY(make(Opcode::FullSubtree, top, target, below));
+        TRY(append(all, std::move(below)));
     }
     removeRepeated(all);
     std::vector<std::uint32_t> matches;
     for (std::uint32_t i = 0; i < all.size(); ++i) {
-        QUERY_TRY(run_.goOn());
-        const auto found = search->matches(all.members[i]);
-        if (!found) return found.error();
-        if (*found) matches.push_back(i);
+        TRY(run_.goOn());
+        const auto found = TRY(search.matches(all.members[i]));
+        if (found) matches.push_back(i);
     }
     set = pick(all, matches);
-    return Error::None;
+    return {};
 }
 
-Error Generators::dropEmpty(CategorySet& set) const {
+Result<> Generators::dropEmpty(CategorySet& set) const {
     // Drivers that write no cubes can't tell.
-    if ((options_ & SetSuppressNulls) == 0 || !run_.connection.driver->writesCubes) return Error::None;
+    if ((options_ & SetSuppressNulls) == 0 || !run_.connection.driver->writesCubes) return {};
     std::vector<std::uint32_t> filled;
     for (std::uint32_t i = 0; i < set.size(); ++i) {
         std::uint8_t hasData = 0;
@@ -298,11 +293,11 @@ Error Generators::dropEmpty(CategorySet& set) const {
         if (DynamicCategories::isDynamic(id))
             hasData = 1;
         else if (run_.connection.ask(&QmdsDriverUpdateOps::CategoryHasData, id, &hasData) != StatusOk)
-            return Error::DriverFailed;
+            return fail(Error::DriverFailed);
         if (hasData != 0) filled.push_back(i);
     }
     set = pick(set, filled);
-    return Error::None;
+    return {};
 }
 
 // ---- Sets out of sets
@@ -313,37 +308,37 @@ bool Generators::replacesSet(Opcode opcode) {
            opcode == Opcode::ProgenyOfSetPlusLeaves;
 }
 
-Error Generators::replace(const Instruction& instruction, CategorySet& set) {
+Result<> Generators::replace(const Instruction& instruction, CategorySet& set) {
     const std::uint32_t first = instruction.numbers[0], second = instruction.numbers[1];
     constexpr std::uint32_t overMainLinks = 1;
     std::vector<Step> steps;
     switch (instruction.opcode) {
         case Opcode::AncestorsOfSet:
-            QUERY_TRY(ancestorsOfSet(first, set));
+            TRY(ancestorsOfSet(first, set));
             break;
         case Opcode::DescendantsOfSet:
-            if (first == 0) return Error::ZeroOperand;
-            QUERY_TRY(commonDescendants(first, set));
+            if (first == 0) return fail(Error::ZeroOperand);
+            TRY(commonDescendants(first, set));
             break;
         case Opcode::ProgenyOfSetAtLevel:
-            if (first == 0) return Error::ZeroOperand;
+            if (first == 0) return fail(Error::ZeroOperand);
             if (second != 0) steps.push_back({Opcode::Descendants, {second}});
             steps.push_back({Opcode::Descendants, {first}});
-            QUERY_TRY(replaceEach(steps, set));
+            TRY(replaceEach(steps, set));
             break;
         default: {
-            if (second >= first) return Error::ZeroOperand;
+            if (second >= first) return fail(Error::ZeroOperand);
             const auto opcode =
                 instruction.opcode == Opcode::ProgenyOfSetAtDepth ? Opcode::Progeny : Opcode::ProgenyPlusLeaves;
             if (second != 0) steps.push_back({Opcode::Progeny, {overMainLinks, second}});
             steps.push_back({opcode, {overMainLinks, first - second}});
-            QUERY_TRY(replaceEach(steps, set));
+            TRY(replaceEach(steps, set));
         }
     }
     return dropEmpty(set);
 }
 
-Error Generators::replaceEach(const std::vector<Step>& steps, CategorySet& set) {
+Result<> Generators::replaceEach(const std::vector<Step>& steps, CategorySet& set) {
     CategorySet result;
     for (const QmdsId member : set.members) {
         CategorySet reached;
@@ -352,21 +347,21 @@ Error Generators::replaceEach(const std::vector<Step>& steps, CategorySet& set) 
             CategorySet next;
             for (const QmdsId id : reached.members) {
                 CategorySet below;
-                QUERY_TRY(make(opcode, id, operands, below));
-                QUERY_TRY(append(next, std::move(below)));
+                TRY(make(opcode, id, operands, below));
+                TRY(append(next, std::move(below)));
             }
             reached = std::move(next);
         }
         if (keepsParents()) reached.parents.assign(reached.size(), member);
-        QUERY_TRY(append(result, std::move(reached)));
+        TRY(append(result, std::move(reached)));
     }
     set = std::move(result);
-    return Error::None;
+    return {};
 }
 
 // All that lie above a member at the target, each once, in the order in which they are met. What lies above a category
 // that was passed before is known already.
-Error Generators::ancestorsOfSet(QmdsId target, CategorySet& set) {
+Result<> Generators::ancestorsOfSet(QmdsId target, CategorySet& set) {
     if (const auto answer = askDriverOfSet(Opcode::AncestorsOfSet, target, set)) return *answer;
     const std::uint32_t operands[] = {target};
     const Route route = routeOf(Opcode::Ancestors, operands);
@@ -379,42 +374,38 @@ Error Generators::ancestorsOfSet(QmdsId target, CategorySet& set) {
             const auto [id, below] = waiting.back();
             waiting.pop_back();
             if (!passed.insert(id)) continue;
-            QUERY_TRY(run_.goOn());
-            const auto record = run_.tree.record(id);
-            if (!record) return record.error();
-            if (route.ends(**record, 0)) {
+            TRY(run_.goOn());
+            const auto record = TRY(run_.tree.record(id));
+            if (route.ends(*record, 0)) {
                 add(id, below, result);
                 continue;
             }
-            const auto parents = run_.tree.parents(id);
-            if (!parents) return parents.error();
-            for (auto parent = parents->rbegin(); parent != parents->rend(); ++parent)
-                waiting.emplace_back(*parent, id);
+            const auto parents = TRY(run_.tree.parents(id));
+            for (auto parent = parents.rbegin(); parent != parents.rend(); ++parent) waiting.emplace_back(*parent, id);
         }
     }
     set = std::move(result);
-    return Error::None;
+    return {};
 }
 
 // What lies at the target below every member; members at the target themselves don't count.
-Error Generators::commonDescendants(QmdsId target, CategorySet& set) {
+Result<> Generators::commonDescendants(QmdsId target, CategorySet& set) {
     if (const auto answer = askDriverOfSet(Opcode::DescendantsOfSet, target, set)) return *answer;
     removeRepeated(set);
     const std::uint32_t operands[] = {target};
     CategorySet common;
     bool first = true;
     for (const QmdsId member : set.members) {
-        const auto record = run_.tree.record(member);
-        if (!record) return record.error();
-        if ((*record)->level == target) continue;
+        const auto record = TRY(run_.tree.record(member));
+        if (record->level == target) continue;
         CategorySet below;
-        QUERY_TRY(make(Opcode::Descendants, member, operands, below));
+        TRY(make(Opcode::Descendants, member, operands, below));
         common = first ? std::move(below) : intersection(common, below);
         first = false;
         if (common.empty()) break;
     }
     set = std::move(common);
-    return Error::None;
+    return {};
 }
 
 }  // namespace qmds::api

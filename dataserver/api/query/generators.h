@@ -16,36 +16,36 @@ class Generators {
 
     // Whether the instruction makes a set out of nothing but its operands.
     static bool makesSet(Opcode opcode);
-    Error make(const Instruction& instruction, CategorySet& set);
+    Result<> make(const Instruction& instruction, CategorySet& set);
 
     // Whether it turns a set of single categories into their relatives.
     static bool replacesSet(Opcode opcode);
-    Error replace(const Instruction& instruction, CategorySet& set);
+    Result<> replace(const Instruction& instruction, CategorySet& set);
 
   private:
     struct Route;
 
     static Route routeOf(Opcode opcode, std::span<const std::uint32_t> operands);
-    Error find(const Instruction& instruction, CategorySet& set);
-    Error make(Opcode opcode, QmdsId category, std::span<const std::uint32_t> operands, CategorySet& set);
-    Error relatives(QmdsId category, Direction direction, Link link, CategorySet& set);
-    Error walk(QmdsId start, const Route& route, CategorySet& set);
-    std::optional<Error> askDriver(Opcode opcode, QmdsId category, std::span<const std::uint32_t> operands,
-                                   CategorySet& set);
-    std::optional<Error> askDriverOfSet(Opcode opcode, QmdsId level, CategorySet& set);
+    Result<> find(const Instruction& instruction, CategorySet& set);
+    Result<> make(Opcode opcode, QmdsId category, std::span<const std::uint32_t> operands, CategorySet& set);
+    Result<> relatives(QmdsId category, Direction direction, Link link, CategorySet& set);
+    Result<> walk(QmdsId start, const Route& route, CategorySet& set);
+    std::optional<Result<>> askDriver(Opcode opcode, QmdsId category, std::span<const std::uint32_t> operands,
+                                      CategorySet& set);
+    std::optional<Result<>> askDriverOfSet(Opcode opcode, QmdsId level, CategorySet& set);
     template <class... Parameters, class... Arguments>
-    std::optional<Error> ask(CategorySet& set,
-                             QmdsStatus (*QmdsDriverOps::*operation)(void*, QmdsConnection, Parameters...),
-                             Arguments... arguments);
-    Error ancestorsOfSet(QmdsId target, CategorySet& set);
-    Error commonDescendants(QmdsId target, CategorySet& set);
+    std::optional<Result<>> ask(CategorySet& set,
+                                QmdsStatus (*QmdsDriverOps::*operation)(void*, QmdsConnection, Parameters...),
+                                Arguments... arguments);
+    Result<> ancestorsOfSet(QmdsId target, CategorySet& set);
+    Result<> commonDescendants(QmdsId target, CategorySet& set);
     // Replaces each member by what two steps after each other make of it; the first may be left out.
     struct Step {
         Opcode opcode;
         std::vector<std::uint32_t> operands;
     };
-    Error replaceEach(const std::vector<Step>& steps, CategorySet& set);
-    Error dropEmpty(CategorySet& set) const;
+    Result<> replaceEach(const std::vector<Step>& steps, CategorySet& set);
+    Result<> dropEmpty(CategorySet& set) const;
     void add(QmdsId member, QmdsId parent, CategorySet& set) const;
     bool keepsParents() const { return (options_ & SetReturnParents) != 0; }
 

@@ -18,9 +18,10 @@ class QueryRun {
     const QmdsCancelCallback cancel;  // may be null
 
     // To be asked before each step: Interrupted when the caller wants the work to end.
-    Error goOn() {
-        if (progress_ != nullptr && progress_(++steps_, nullptr) == 0) return Error::Interrupted;
-        return cancel != nullptr && cancel() != 0 ? Error::Interrupted : Error::None;
+    Result<> goOn() {
+        if (progress_ != nullptr && progress_(++steps_, nullptr) == 0) return fail(Error::Interrupted);
+        if (cancel != nullptr && cancel() != 0) return fail(Error::Interrupted);
+        return {};
     }
 
     // After a call to the driver that failed. A driver that was stopped says so itself.
@@ -30,11 +31,5 @@ class QueryRun {
     QmdsCallback progress_;
     std::uint32_t steps_ = 0;
 };
-
-// Leaves the function with the error of `expression`, if there is one.
-#define QUERY_TRY(expression)                                                                     \
-    do {                                                                                          \
-        if (const ::qmds::Error tried = (expression); tried != ::qmds::Error::None) return tried; \
-    } while (false)
 
 }  // namespace qmds::api

@@ -31,7 +31,7 @@ Relations::Slot& Relations::slotFor(QmdsId lower, QmdsId higher) {
     return slots_[home];
 }
 
-platform::Result<Relation, Error> Relations::find(QmdsId first, QmdsId second) const {
+Result<Relation> Relations::find(QmdsId first, QmdsId second) const {
     const auto isBelow = [&](QmdsId lower, QmdsId upper) {
         std::uint32_t count = 0;
         return qmdsGetAncestorsInPath(connection_.number, lower, upper, 0, nullptr, &count);
@@ -40,19 +40,18 @@ platform::Result<Relation, Error> Relations::find(QmdsId first, QmdsId second) c
          {std::tuple(second, first, Relation::Above), std::tuple(first, second, Relation::Below)}) {
         const auto status = isBelow(lower, upper);
         if (status == StatusOk) return relation;
-        if (status != StatusNotFound) return platform::fail(connection_.error);
+        if (status != StatusNotFound) return fail(connection_.error);
     }
     return Relation::Unrelated;
 }
 
-platform::Result<Relation, Error> Relations::of(QmdsId first, QmdsId second) {
+Result<Relation> Relations::of(QmdsId first, QmdsId second) {
     if (first == second) return Relation::Same;
     const auto [lower, higher] = std::minmax(first, second);
     Slot& slot = slotFor(lower, higher);
     if (slot.relation == Relation::None) {
-        const auto found = find(lower, higher);
-        if (!found) return found;
-        slot = {lower, higher, *found};
+        const auto found = TRY(find(lower, higher));
+        slot = {lower, higher, found};
     }
     return first == lower ? slot.relation : reversed(slot.relation);
 }

@@ -4,7 +4,7 @@
 #include <array>
 
 #include "dataserver/api/process.h"
-#include "platform/result.h"
+#include "dataserver/api/query/result.h"
 
 namespace qmds::api {
 
@@ -21,7 +21,7 @@ class Relations : public ConnectionState {
     static constexpr Feature feature = Feature::Relations;
     explicit Relations(Connection& connection) : connection_(connection) {}
 
-    platform::Result<Relation, Error> of(QmdsId first, QmdsId second);
+    Result<Relation> of(QmdsId first, QmdsId second);
 
   private:
     static constexpr std::uint32_t SlotCount = 2047;
@@ -33,7 +33,7 @@ class Relations : public ConnectionState {
     };
 
     Slot& slotFor(QmdsId lower, QmdsId higher);
-    platform::Result<Relation, Error> find(QmdsId first, QmdsId second) const;
+    Result<Relation> find(QmdsId first, QmdsId second) const;
 
     Connection& connection_;
     std::array<Slot, SlotCount> slots_;

@@ -23,7 +23,7 @@ using DriverList = std::unique_ptr<QmdsId, Free>;
 }  // namespace
 
 // Drivers take so many members at a time. More go as a group of groups, which count as their members.
-Error RollupGroups::ask(std::span<const QmdsId> members, Group& group) {
+Result<> RollupGroups::ask(std::span<const QmdsId> members, Group& group) {
     constexpr std::size_t most = std::numeric_limits<std::uint16_t>::max();
     const auto all = [&] { return std::vector(members.begin(), members.end()); };
     if (members.size() <= most) return askDriver(all(), group);
@@ -31,15 +31,15 @@ Error RollupGroups::ask(std::span<const QmdsId> members, Group& group) {
     for (std::size_t first = 0; first < members.size(); first += most) {
         Group part;
         const auto some = members.subspan(first, std::min(most, members.size() - first));
-        if (const Error error = askDriver({some.begin(), some.end()}, part); error != Error::None) return error;
+        TRY(askDriver({some.begin(), some.end()}, part));
         if (part.form == Form::Members) return keepUpper(all(), group);
-        if (part.form == Form::Refused) return Error::None;
+        if (part.form == Form::Refused) return {};
         parts.insert(parts.end(), part.ids.begin(), part.ids.end());
     }
     return ask(parts, group);
 }
 
-Error RollupGroups::askDriver(std::vector<QmdsId> members, Group& group) {
+Result<> RollupGroups::askDriver(std::vector<QmdsId> members, Group& group) {
     QmdsId *ids = nullptr, *dimensions = nullptr, *hierarchies = nullptr;
     std::uint8_t state = 0;
     const auto count = static_cast<std::uint16_t>(members.size());
@@ -49,12 +49,12 @@ Error RollupGroups::askDriver(std::vector<QmdsId> members, Group& group) {
         answer = connection_.offer(&QmdsDriverOps::ConvertRollupGroupIntoDynCategory, members.data(), count, &state,
                                    &ids, &dimensions, &hierarchies);
     const DriverList owners[] = {DriverList(ids), DriverList(dimensions), DriverList(hierarchies)};
-    if (!answer) return askForMembers(members, group) ? Error::None : keepUpper(members, group);
-    if (*answer != StatusOk || (state != Converted && state != NotConvertible)) return Error::DriverFailed;
-    if (state == NotConvertible) return Error::None;
+    if (!answer) return askForMembers(members, group) ? Result<>() : keepUpper(members, group);
+    if (*answer != StatusOk || (state != Converted && state != NotConvertible)) return fail(Error::DriverFailed);
+    if (state == NotConvertible) return {};
     group.form = Form::Category;
     for (const QmdsId* id = ids; id != nullptr && *id != 0; ++id) group.ids.push_back(*id);
-    return Error::None;
+    return {};
 }
 
 // Some drivers tell which of the members count: a list for each dimension.
@@ -76,28 +76,27 @@ bool RollupGroups::askForMembers(std::vector<QmdsId> members, Group& group) {
     return false;
 }
 
-Error RollupGroups::keepUpper(const std::vector<QmdsId>& members, Group& group) {
+Result<> RollupGroups::keepUpper(const std::vector<QmdsId>& members, Group& group) {
     auto& tree = connection_.state<CategoryTree>();
     group.form = Form::Members;
     group.ids = members;
-    const auto parentsOf = [&tree](QmdsId id) -> platform::Result<std::vector<QmdsId>, Error> {
+    const auto parentsOf = [&tree](QmdsId id) -> Result<std::vector<QmdsId>> {
         const auto main = TRY(tree.parents(id, Link::Main));
         std::vector<QmdsId> parents(main.begin(), main.end());
         const auto alternate = TRY(tree.parents(id, Link::Alternate));
         parents.insert(parents.end(), alternate.begin(), alternate.end());
         return parents;
     };
-    const auto kept = keepUppermost(group.ids, parentsOf);
-    return kept ? Error::None : kept.error();
+    return keepUppermost(group.ids, parentsOf);
 }
 
-platform::Result<const RollupGroups::Group*, Error> RollupGroups::convert(std::span<const QmdsId> members) {
+Result<const RollupGroups::Group*> RollupGroups::convert(std::span<const QmdsId> members) {
     std::vector<QmdsId> key(members.begin(), members.end());
     std::sort(key.begin(), key.end());
     key.erase(std::unique(key.begin(), key.end()), key.end());
     if (const auto found = known_.find(key); found != known_.end()) return &found->second;
     Group group;
-    if (const Error error = ask(key, group); error != Error::None) return platform::fail(error);
+    TRY(ask(key, group));
     return &known_.emplace(std::move(key), std::move(group)).first->second;
 }
 

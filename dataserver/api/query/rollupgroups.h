@@ -7,7 +7,7 @@
 #include <vector>
 
 #include "dataserver/api/process.h"
-#include "platform/result.h"
+#include "dataserver/api/query/result.h"
 
 namespace qmds::api {
 
@@ -27,13 +27,13 @@ class RollupGroups : public ConnectionState {
     };
 
     // Equal groups are converted once. The time grows with the members, of which there can be any number.
-    platform::Result<const Group*, Error> convert(std::span<const QmdsId> members);
+    Result<const Group*> convert(std::span<const QmdsId> members);
 
   private:
-    Error ask(std::span<const QmdsId> members, Group& group);
-    Error askDriver(std::vector<QmdsId> members, Group& group);
+    Result<> ask(std::span<const QmdsId> members, Group& group);
+    Result<> askDriver(std::vector<QmdsId> members, Group& group);
     bool askForMembers(std::vector<QmdsId> members, Group& group);
-    Error keepUpper(const std::vector<QmdsId>& members, Group& group);
+    Result<> keepUpper(const std::vector<QmdsId>& members, Group& group);
 
     Connection& connection_;
     std::map<std::vector<QmdsId>, Group> known_;

@@ -20,14 +20,13 @@ class CategorySearch {
         : search_(std::move(search)), classes_(classes), path_{{std::move(starts), 0}} {}
 
     // The next match; 0 when there is none.
-    platform::Result<QmdsId, Error> next(QueryRun& run) {
+    Result<QmdsId> next(QueryRun& run) {
         while (!path_.empty()) {
-            if (const Error error = run.goOn(); error != Error::None) return platform::fail(error);
-            if (const Error error = advance(run); error != Error::None) return platform::fail(error);
+            TRY(run.goOn());
+            TRY(advance(run));
             if (path_.empty()) break;
-            const auto matches = test(run, current(path_.back()));
-            if (!matches) return platform::fail(matches.error());
-            if (*matches) return current(path_.back());
+            const auto matches = TRY(test(run, current(path_.back())));
+            if (matches) return current(path_.back());
         }
         return QmdsId{0};
     }
@@ -47,29 +46,27 @@ class CategorySearch {
     static QmdsId current(const Step& step) { return step.siblings[step.place]; }
 
     // To the next category: down, else aside, else up and aside.
-    Error advance(QueryRun& run) {
+    Result<> advance(QueryRun& run) {
         if (!begun_) {
             begun_ = true;
-            return Error::None;
+            return {};
         }
-        const auto children = run.tree.children(current(path_.back()));
-        if (!children) return children.error();
+        const auto children = TRY(run.tree.children(current(path_.back())));
         std::vector<QmdsId> below;
-        for (const QmdsId id : *children)
+        for (const QmdsId id : children)
             if (std::none_of(path_.begin(), path_.end(), [&](const Step& step) { return current(step) == id; }))
                 below.push_back(id);
         if (!below.empty()) {
             path_.push_back({std::move(below), 0});
-            return Error::None;
+            return {};
         }
         while (!path_.empty() && ++path_.back().place == path_.back().siblings.size()) path_.pop_back();
-        return Error::None;
+        return {};
     }
 
-    platform::Result<bool, Error> test(QueryRun& run, QmdsId id) const {
+    Result<bool> test(QueryRun& run, QmdsId id) const {
         std::uint32_t classes = 0;
-        if (qmdsGetCategoryClass(run.connection.number, id, 0, &classes) != StatusOk)
-            return platform::fail(run.connection.error);
+        if (qmdsGetCategoryClass(run.connection.number, id, 0, &classes) != StatusOk) return fail(run.connection.error);
         return (classes & classes_) != 0 ? search_.matches(id) : false;
     }
 
@@ -95,22 +92,21 @@ QmdsStatus findNext(Connection& connection, SearchState& state, QmdsId& match) {
     return StatusOk;
 }
 
-Error begin(Connection& connection, const char* pattern, std::uint32_t options, std::uint16_t textKinds,
-            const QmdsId* start, std::uint32_t classes, SearchState& state) {
+Result<> begin(Connection& connection, const char* pattern, std::uint32_t options, std::uint16_t textKinds,
+               const QmdsId* start, std::uint32_t classes, SearchState& state) {
     constexpr std::uint32_t allOptions = 15, allKinds = 0xFF;
     if (pattern == nullptr || options > allOptions || textKinds == 0 || textKinds > allKinds || start == nullptr ||
         *start == 0)
-        return Error::InvalidArgument;
-    auto search = TextSearch::compile(connection, pattern, options, textKinds);
-    if (!search) return search.error();
+        return fail(Error::InvalidArgument);
+    auto search = TRY(TextSearch::compile(connection, pattern, options, textKinds));
     std::vector<QmdsId> starts;
     for (; *start != 0; ++start) {
         QmdsCategory record;
-        if (qmdsGetCategory(connection.number, *start, &record) != StatusOk) return connection.error;
+        if (qmdsGetCategory(connection.number, *start, &record) != StatusOk) return fail(connection.error);
         starts.push_back(*start);
     }
-    state.search = std::make_unique<CategorySearch>(std::move(*search), std::move(starts), classes);
-    return Error::None;
+    state.search = std::make_unique<CategorySearch>(std::move(search), std::move(starts), classes);
+    return {};
 }
 
 }  // namespace
@@ -134,8 +130,8 @@ QmdsStatus qmdsFindFirst(QmdsConnection number, const char* pattern, std::uint32
                 connection.offer(&QmdsDriverOps::FindFirst, pattern, patternOptions, textKinds, start, classes, match);
             state.byDriver = offered.has_value();
             if (offered) return *offered;
-            const Error error = begin(connection, pattern, patternOptions, textKinds, start, classes, state);
-            return error == Error::None ? findNext(connection, state, *match) : connection.fail(error);
+            const auto begun = begin(connection, pattern, patternOptions, textKinds, start, classes, state);
+            return begun ? findNext(connection, state, *match) : connection.fail(begun.error());
         },
         pattern, patternOptions, textKinds);
 }

@@ -26,26 +26,25 @@ bool isInteger(const Number& value) {
 }
 
 // Yes or no; nothing when the value is neither.
-platform::Result<bool, Error> truthOf(const Number& value) {
+Result<bool> truthOf(const Number& value) {
     if (!value.present()) return false;
-    if (!isInteger(value)) return platform::fail(Error::ValueNotInteger);
+    if (!isInteger(value)) return fail(Error::ValueNotInteger);
     return value.integer != 0;
 }
 
 }  // namespace
 
-platform::Result<CategorySet, Error> SetProgram::run(std::span<const std::uint8_t> program) {
+Result<CategorySet> SetProgram::run(std::span<const std::uint8_t> program) {
     ProgramReader reader(program, Kind::CategorySet);
     while (reader.next()) {
         const auto& instruction = reader.instruction();
-        if (const Error error = run_.goOn(); error != Error::None) return platform::fail(error);
+        TRY(run_.goOn());
         const bool isLast =
             reader.position() < program.size() && program[reader.position()] == std::uint8_t(Opcode::End);
-        const Error error = block_ ? stepInBlock(instruction) : step(instruction, program, isLast);
-        if (error != Error::None) return platform::fail(error);
+        TRY(block_ ? stepInBlock(instruction) : step(instruction, program, isLast));
     }
-    if (reader.error() != Error::None) return platform::fail(reader.error());
-    if (stack_.size() != 1) return platform::fail(Error::MalformedExpression);
+    TRY(resultOf(reader.error()));
+    if (stack_.size() != 1) return fail(Error::MalformedExpression);
     if (auto* set = topSet()) {
         if (!set->values.empty() && set->values.front().type == ValueType::Text) set->values.clear();
         return std::move(*set);
@@ -56,32 +55,32 @@ platform::Result<CategorySet, Error> SetProgram::run(std::span<const std::uint8_
     return single;
 }
 
-Error SetProgram::step(const Instruction& instruction, std::span<const std::uint8_t> program, bool isLast) {
+Result<> SetProgram::step(const Instruction& instruction, std::span<const std::uint8_t> program, bool isLast) {
     const Opcode opcode = instruction.opcode;
-    if (opcode == Opcode::Noop) return Error::None;
+    if (opcode == Opcode::Noop) return {};
     if (opcode != Opcode::End && instruction.info().allowedIn(Kind::SetExpression))
         return addToExpression(instruction, program);
     if (needsValues(opcode)) return applyValues(instruction, isLast);
-    if (expression_.isOpen()) QUERY_TRY(closeExpression());
-    if (opcode == Opcode::End) return Error::None;
+    if (expression_.isOpen()) TRY(closeExpression());
+    if (opcode == Opcode::End) return {};
     if (Generators::makesSet(opcode)) {
         CategorySet set;
-        QUERY_TRY(generators_.make(instruction, set));
+        TRY(generators_.make(instruction, set));
         return push(std::move(set));
     }
     const auto number = static_cast<std::uint8_t>(instruction.numbers[0]);
     if (opcode == Opcode::NamedSet) {
         block_ = {number, {}};
-        return Error::None;
+        return {};
     }
     if (opcode == Opcode::LoadSet) {
         const auto& stored = run_.connection.state<NamedSets>().sets[number];
-        return stored ? push(*stored) : Error::NamedSetMissing;
+        return stored ? push(*stored) : fail(Error::NamedSetMissing);
     }
     return changeSet(instruction);
 }
 
-Error SetProgram::stepInBlock(const Instruction& instruction) {
+Result<> SetProgram::stepInBlock(const Instruction& instruction) {
     CategorySet more;
     if (instruction.opcode == Opcode::NamedSetEnd) {
         auto& [number, set] = *block_;
@@ -90,18 +89,18 @@ Error SetProgram::stepInBlock(const Instruction& instruction) {
         else
             store(number, std::move(set));
         block_.reset();
-        return Error::None;
+        return {};
     }
     if (Generators::makesSet(instruction.opcode)) {
-        QUERY_TRY(generators_.make(instruction, more));
+        TRY(generators_.make(instruction, more));
     } else if (instruction.opcode == Opcode::LoadSet) {
         const auto& stored = run_.connection.state<NamedSets>().sets[instruction.numbers[0] & 0xFF];
-        if (!stored) return Error::NamedSetMissing;
+        if (!stored) return fail(Error::NamedSetMissing);
         more = *stored;
     } else {
-        return Error::NotInNamedSet;
+        return fail(Error::NotInNamedSet);
     }
-    if (!more.empty() && !block_->set.empty() && more.arity != block_->set.arity) return Error::SetsDiffer;
+    if (!more.empty() && !block_->set.empty() && more.arity != block_->set.arity) return fail(Error::SetsDiffer);
     return append(block_->set, std::move(more));
 }
 
@@ -111,10 +110,10 @@ CategorySet* SetProgram::topSet(std::size_t below) {
     return stack_.size() > below ? std::get_if<CategorySet>(&stack_[stack_.size() - 1 - below]) : nullptr;
 }
 
-Error SetProgram::push(Entry entry) {
-    if (stack_.size() == MostEntries) return Error::OutOfMemory;
+Result<> SetProgram::push(Entry entry) {
+    if (stack_.size() == MostEntries) return fail(Error::OutOfMemory);
     stack_.push_back(std::move(entry));
-    return Error::None;
+    return {};
 }
 
 void SetProgram::store(std::uint8_t number, CategorySet set) {
@@ -126,26 +125,26 @@ void SetProgram::store(std::uint8_t number, CategorySet set) {
 }
 
 // Everything that works on the sets lying on the stack.
-Error SetProgram::changeSet(const Instruction& instruction) {
+Result<> SetProgram::changeSet(const Instruction& instruction) {
     const Opcode opcode = instruction.opcode;
     CategorySet* const set = topSet();
-    if (set == nullptr) return Error::TooFewOperands;
+    if (set == nullptr) return fail(Error::TooFewOperands);
     if (Generators::replacesSet(opcode)) {
-        if (set->arity != 1) return Error::SingleCategoriesNeeded;
+        if (set->arity != 1) return fail(Error::SingleCategoriesNeeded);
         return generators_.replace(instruction, *set);
     }
     switch (opcode) {
         case Opcode::StoreSet:
             store(static_cast<std::uint8_t>(instruction.numbers[0]), std::move(*set));
             stack_.pop_back();
-            return Error::None;
+            return {};
         case Opcode::Distinct:
             removeRepeated(*set);
-            return Error::None;
+            return {};
         case Opcode::Count: {
             const auto count = static_cast<std::int64_t>(set->size());
             stack_.back() = Scalar{pack(Number::ofInteger(count)), {}};
-            return Error::None;
+            return {};
         }
         case Opcode::Intersection:
         case Opcode::Union:
@@ -154,99 +153,94 @@ Error SetProgram::changeSet(const Instruction& instruction) {
             return combineSets(opcode);
         case Opcode::ExtractMembers:
             keepRange(*set, instruction.numbers[0], instruction.numbers[1]);
-            return Error::None;
+            return {};
         case Opcode::ReplaceMember:
         case Opcode::InsertMember:
         case Opcode::DeleteMember:
             return editSet(instruction);
         default:
-            return Error::InvalidInstruction;
+            return fail(Error::InvalidInstruction);
     }
 }
 
-Error SetProgram::combineSets(Opcode opcode) {
+Result<> SetProgram::combineSets(Opcode opcode) {
     CategorySet* const first = topSet(1);
-    if (first == nullptr) return Error::TooFewOperands;
+    if (first == nullptr) return fail(Error::TooFewOperands);
     CategorySet second = std::move(*topSet());
     stack_.pop_back();
     if (opcode == Opcode::CrossProduct) {
-        if (first->empty()) return Error::None;
+        if (first->empty()) return {};
         if (second.empty()) {
             *first = std::move(second);
-            return Error::None;
+            return {};
         }
-        auto product = crossProduct(*first, second);
-        if (!product) return product.error();
-        *first = std::move(*product);
-        return Error::None;
+        auto product = TRY(crossProduct(*first, second));
+        *first = std::move(product);
+        return {};
     }
-    if (first->arity != second.arity && !first->empty() && !second.empty()) return Error::SetsDiffer;
+    if (first->arity != second.arity && !first->empty() && !second.empty()) return fail(Error::SetsDiffer);
     if (opcode == Opcode::Union) return append(*first, std::move(second));
     *first = opcode == Opcode::Intersection ? intersection(*first, second) : difference(*first, second);
-    return Error::None;
+    return {};
 }
 
-Error SetProgram::editSet(const Instruction& instruction) {
+Result<> SetProgram::editSet(const Instruction& instruction) {
     CategorySet& set = *topSet();
     const std::uint32_t place = instruction.numbers[0];
-    if (set.arity != 1) return Error::SingleCategoriesNeeded;
+    if (set.arity != 1) return fail(Error::SingleCategoriesNeeded);
     if (instruction.opcode == Opcode::InsertMember) {
         insertMember(set, place, instruction.numbers[1]);
-        return Error::None;
+        return {};
     }
-    if (place >= set.size()) return Error::MemberIndexTooLarge;
+    if (place >= set.size()) return fail(Error::MemberIndexTooLarge);
     if (instruction.opcode == Opcode::ReplaceMember)
         set.members[place] = instruction.numbers[1];
     else
         deleteMember(set, place);
-    return Error::None;
+    return {};
 }
 
 // ---- Value expressions
 
 // A value on top of the stack becomes the first operand of the expression that begins.
-Error SetProgram::addToExpression(const Instruction& instruction, std::span<const std::uint8_t> program) {
+Result<> SetProgram::addToExpression(const Instruction& instruction, std::span<const std::uint8_t> program) {
     if (!expression_.isOpen() && !stack_.empty())
         if (const auto* scalar = std::get_if<Scalar>(&stack_.back())) {
-            if (stack_.size() == 1) return Error::TooFewOperands;
+            if (stack_.size() == 1) return fail(Error::TooFewOperands);
             expression_.beginWith(scalar->value, scalar->text);
             stack_.pop_back();
         }
     if (instruction.opcode == Opcode::UseCurrentValue) {
         const CategorySet* set = topSet();
-        if (set == nullptr || (set->values.empty() && !set->empty())) return Error::ValueNotStored;
+        if (set == nullptr || (set->values.empty() && !set->empty())) return fail(Error::ValueNotStored);
     }
     return expression_.add(instruction, program);
 }
 
 // Runs the expression once, for what it stores or for its value.
-Error SetProgram::closeExpression() {
-    const auto program = expression_.close();
-    if (!program) return program.error();
-    const auto value = evaluateOnce(context_, *program);
-    if (!value) return value.error();
-    if (value->state == State::Skipped) return Error::None;
-    return push(Scalar{*value, std::string(context_.textOf(*value))});
+Result<> SetProgram::closeExpression() {
+    const auto program = TRY(expression_.close());
+    const auto value = TRY(evaluateOnce(context_, program));
+    if (value.state == State::Skipped) return {};
+    return push(Scalar{value, std::string(context_.textOf(value))});
 }
 
-Error SetProgram::applyValues(const Instruction& instruction, bool isLast) {
+Result<> SetProgram::applyValues(const Instruction& instruction, bool isLast) {
     const Opcode opcode = instruction.opcode;
     CategorySet* const set = topSet();
-    if (!expression_.isOpen() || set == nullptr) return Error::NoValueExpression;
+    if (!expression_.isOpen() || set == nullptr) return fail(Error::NoValueExpression);
     const bool marks = expression_.marksCurrent(), keepsCurrent = marks || expression_.usesCurrent();
-    if (marks && (opcode == Opcode::Evaluate || isRanking(opcode))) return Error::CurrentValueRefused;
-    const auto program = expression_.close();
-    if (!program) return program.error();
-    const auto values = evaluateMembers(context_, *program, *set, keepsCurrent);
-    if (!values) return values.error();
-    if (opcode <= Opcode::All) return summarize(opcode, *set, *values);
+    if (marks && (opcode == Opcode::Evaluate || isRanking(opcode))) return fail(Error::CurrentValueRefused);
+    const auto program = TRY(expression_.close());
+    const auto values = TRY(evaluateMembers(context_, program, *set, keepsCurrent));
+    if (opcode <= Opcode::All) return summarize(opcode, *set, values);
     const bool keepsValues =
         keepsCurrent || opcode == Opcode::Evaluate || (isLast && (options_ & SetReturnValues) != 0);
-    return chooseMembers(instruction, *values, keepsValues, *set);
+    return chooseMembers(instruction, values, keepsValues, *set);
 }
 
 // Puts one value in the place of the set.
-Error SetProgram::summarize(Opcode opcode, const CategorySet& set, const MemberValues& values) {
+Result<> SetProgram::summarize(Opcode opcode, const CategorySet& set, const MemberValues& values) {
     std::vector<Number> numbers;
     for (const auto& value : values.results) numbers.push_back(context_.numberOf(value));
     Number result = Number::absent(State::Missing);
@@ -254,9 +248,8 @@ Error SetProgram::summarize(Opcode opcode, const CategorySet& set, const MemberV
         const bool wanted = opcode == Opcode::Any;
         bool found = false;
         for (const Number& number : numbers) {
-            const auto truth = truthOf(number);
-            if (!truth) return truth.error();
-            if ((found = *truth == wanted)) break;
+            const auto truth = TRY(truthOf(number));
+            if ((found = truth == wanted)) break;
         }
         result = Number::ofInteger(found == wanted);
     } else {
@@ -278,12 +271,12 @@ Error SetProgram::summarize(Opcode opcode, const CategorySet& set, const MemberV
         }
     }
     stack_.back() = Scalar{pack(result), {}};
-    return Error::None;
+    return {};
 }
 
 // Filters, evaluates, ranks or sorts the set.
-Error SetProgram::chooseMembers(const Instruction& instruction, const MemberValues& values, bool keepsValues,
-                                CategorySet& set) {
+Result<> SetProgram::chooseMembers(const Instruction& instruction, const MemberValues& values, bool keepsValues,
+                                   CategorySet& set) {
     const Opcode opcode = instruction.opcode;
     const auto operand = static_cast<std::uint8_t>(instruction.numbers[0]);
     std::vector<Number> numbers;
@@ -291,36 +284,34 @@ Error SetProgram::chooseMembers(const Instruction& instruction, const MemberValu
     for (const auto& value : values.results) numbers.push_back(context_.numberOf(value));
     set.values = values.current.empty() ? values.results : values.current;
     if (!keepsValues) set.values.clear();
-    if (opcode == Opcode::Evaluate) return Error::None;
+    if (opcode == Opcode::Evaluate) return {};
 
     Places places;
     if (opcode == Opcode::Filter) {
         for (std::uint32_t i = 0; i < numbers.size(); ++i) {
-            const auto stays = truthOf(numbers[i]);
-            if (!stays) return stays.error();
-            if (*stays) places.push_back(i);
+            const auto stays = TRY(truthOf(numbers[i]));
+            if (stays) places.push_back(i);
         }
     } else if (opcode == Opcode::Sort) {
         places = sorted(numbers, operand != 0);
     } else {
-        const auto amount = amountIn(operand, opcode);
-        if (!amount) return amount.error();
-        places = ranked(numbers, opcode, *amount, (options_ & SetReturnAllTies) != 0);
+        const auto amount = TRY(amountIn(operand, opcode));
+        places = ranked(numbers, opcode, amount, (options_ & SetReturnAllTies) != 0);
     }
     set = pick(set, places);
     if (isRanking(opcode) && (options_ & SetReturnRankPositions) != 0)
         set.rankPositions = rankPositions(numbers, places);
-    return Error::None;
+    return {};
 }
 
 // How many members, or how much of their sum, a ranking shall keep.
-platform::Result<double, Error> SetProgram::amountIn(std::uint8_t number, Opcode opcode) const {
-    if (number == Registers::CurrentValue) return platform::fail(Error::ZeroOperand);
+Result<double> SetProgram::amountIn(std::uint8_t number, Opcode opcode) const {
+    if (number == Registers::CurrentValue) return fail(Error::ZeroOperand);
     const QmdsValue value = context_.registers.value(number);
     const Number amount = unpack(value);
     constexpr double most = 2'147'483'647;
     const bool counts = opcode == Opcode::TopCount || opcode == Opcode::BottomCount;
-    if (!amount.present() || (counts && amount.toDouble() > most)) return platform::fail(Error::RankCountWrong);
+    if (!amount.present() || (counts && amount.toDouble() > most)) return fail(Error::RankCountWrong);
     return counts ? std::trunc(amount.toDouble()) : amount.toDouble();
 }
 

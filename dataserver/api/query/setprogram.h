@@ -35,7 +35,7 @@ class SetProgram {
           context_{run, (options & SetUseMissing) != 0, {}, {}} {}
 
     // The set that the program leaves. A single value comes as the value of one member with id 0.
-    platform::Result<CategorySet, Error> run(std::span<const std::uint8_t> program);
+    Result<CategorySet> run(std::span<const std::uint8_t> program);
 
   private:
     struct Scalar {
@@ -48,22 +48,23 @@ class SetProgram {
         CategorySet set;
     };
 
-    Error step(const Instruction& instruction, std::span<const std::uint8_t> program, bool isLast);
-    Error stepInBlock(const Instruction& instruction);
-    Error addToExpression(const Instruction& instruction, std::span<const std::uint8_t> program);
-    Error closeExpression();
+    Result<> step(const Instruction& instruction, std::span<const std::uint8_t> program, bool isLast);
+    Result<> stepInBlock(const Instruction& instruction);
+    Result<> addToExpression(const Instruction& instruction, std::span<const std::uint8_t> program);
+    Result<> closeExpression();
 
     CategorySet* topSet(std::size_t below = 0);
-    Error push(Entry entry);
-    Error combineSets(Opcode opcode);
-    Error editSet(const Instruction& instruction);
-    Error changeSet(const Instruction& instruction);
+    Result<> push(Entry entry);
+    Result<> combineSets(Opcode opcode);
+    Result<> editSet(const Instruction& instruction);
+    Result<> changeSet(const Instruction& instruction);
     void store(std::uint8_t number, CategorySet set);
 
-    Error applyValues(const Instruction& instruction, bool isLast);
-    Error summarize(Opcode opcode, const CategorySet& set, const MemberValues& values);
-    Error chooseMembers(const Instruction& instruction, const MemberValues& values, bool keepsValues, CategorySet& set);
-    platform::Result<double, Error> amountIn(std::uint8_t number, Opcode opcode) const;
+    Result<> applyValues(const Instruction& instruction, bool isLast);
+    Result<> summarize(Opcode opcode, const CategorySet& set, const MemberValues& values);
+    Result<> chooseMembers(const Instruction& instruction, const MemberValues& values, bool keepsValues,
+                           CategorySet& set);
+    Result<double> amountIn(std::uint8_t number, Opcode opcode) const;
 
     QueryRun& run_;
     std::uint32_t options_;

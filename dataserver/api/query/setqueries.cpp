@@ -84,13 +84,12 @@ QmdsStatus qmdsQueryEx(QmdsConnection number, const QmdsId* context, const std::
             }
             if (context != nullptr)
                 if (const auto status = qmdsSetQueryContext(number, context)) return status;
-            Error error = Error::None;
-            {
+            const auto answered = [&] {
                 QueryRun run(connection);
-                error = ExtendedQuery(run, options, measures).run(program, *result);
-            }
+                return ExtendedQuery(run, options, measures).run(program, *result);
+            }();
             if (context != nullptr) qmdsSetQueryContext(number, nullptr);
-            if (error != Error::None) return connection.fail(error);
+            if (!answered) return connection.fail(answered.error());
             keepResult(connection, options, *result);
             return StatusOk;
         },

@@ -4,8 +4,8 @@
 #include <string>
 
 #include "dataserver/api/process.h"
+#include "dataserver/api/query/result.h"
 #include "platform/pattern/pattern.h"
-#include "platform/result.h"
 
 namespace qmds::api {
 
@@ -14,19 +14,19 @@ struct ObjectText {
     bool known = false;
     std::string text;
 };
-platform::Result<ObjectText, Error> readText(Connection& connection, QmdsId object, std::uint16_t kind);
+Result<ObjectText> readText(Connection& connection, QmdsId object, std::uint16_t kind);
 
 // The root category of each dimension.
-Error readRoots(Connection& connection, std::vector<QmdsId>& roots);
+Result<> readRoots(Connection& connection, std::vector<QmdsId>& roots);
 
 class TextSearch {
   public:
     // kinds: bit n for the texts of kind n.
-    static platform::Result<TextSearch, Error> compile(Connection& connection, const std::string& pattern,
-                                                       std::uint32_t options, std::uint32_t kinds);
+    static Result<TextSearch> compile(Connection& connection, const std::string& pattern, std::uint32_t options,
+                                      std::uint32_t kinds);
 
     // Whether one of the category's texts matches.
-    platform::Result<bool, Error> matches(QmdsId category) const;
+    Result<bool> matches(QmdsId category) const;
 
   private:
     TextSearch(Connection& connection, platform::Pattern pattern, std::uint32_t kinds)

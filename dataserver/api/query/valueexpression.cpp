@@ -46,7 +46,7 @@ void ValueExpression::beginWith(const QmdsValue& value, std::string_view text) {
     prefix_ = bytes_.size();
 }
 
-Error ValueExpression::add(const Instruction& instruction, std::span<const std::uint8_t> program) {
+Result<> ValueExpression::add(const Instruction& instruction, std::span<const std::uint8_t> program) {
     const auto bytes = program.subspan(instruction.position, instruction.length);
     const std::size_t at = bytes_.size();
     bytes_.insert(bytes_.end(), bytes.begin(), bytes.end());
@@ -55,14 +55,14 @@ Error ValueExpression::add(const Instruction& instruction, std::span<const std::
     usesCurrent_ |= instruction.opcode == Opcode::UseCurrentValue;
     if (instruction.opcode == Opcode::Jump || instruction.opcode == Opcode::JumpUnless) {
         const std::size_t target = instruction.numbers[0] + prefix_;
-        if (target > std::numeric_limits<std::int16_t>::max()) return Error::MalformedExpression;
+        if (target > std::numeric_limits<std::int16_t>::max()) return fail(Error::MalformedExpression);
         const auto operand = static_cast<std::int16_t>(target);
         std::memcpy(&bytes_[at + 1], &operand, sizeof operand);
     }
-    return Error::None;
+    return {};
 }
 
-platform::Result<Program, Error> ValueExpression::close() {
+Result<Program> ValueExpression::close() {
     bytes_.push_back(static_cast<std::uint8_t>(Opcode::End));
     auto program = Program::decode(bytes_, Kind::SetExpression);
     *this = {};
@@ -78,7 +78,7 @@ class Runner {
 
     // member: 0 for none. cells(n): the value of the n-th query.
     template <class Cells>
-    platform::Result<QmdsValue, Error> run(QmdsId member, Cells&& cells) {
+    Result<QmdsValue> run(QmdsId member, Cells&& cells) {
         operands_.clear();
         texts_.clear();
         std::size_t query = 0;
@@ -87,25 +87,22 @@ class Runner {
                 operands_.push_back(cells(query++));
                 continue;
             }
-            const auto text = readMemberText(operand, member);
-            if (!text) return text;
-            operands_.push_back(*text);
+            const auto text = TRY(readMemberText(operand, member));
+            operands_.push_back(text);
         }
         const Outcome outcome = evaluator_.run(program_, {{}, operands_, &context_.registers, texts_});
-        if (outcome.status != Error::None && outcome.status != Error::ResultStands)
-            return platform::fail(outcome.status);
+        if (outcome.status != Error::None && outcome.status != Error::ResultStands) return fail(outcome.status);
         if (outcome.value.state == State::Missing && context_.missingIsZero) return QmdsValue::int32(0);
         return context_.keepText(outcome.value, outcome.text);
     }
 
   private:
-    platform::Result<QmdsValue, Error> readMemberText(const Operand& operand, QmdsId member) {
+    Result<QmdsValue> readMemberText(const Operand& operand, QmdsId member) {
         const QmdsId id = operand.id != 0 ? operand.id : member;
         if (id == 0) return QmdsValue::absent(State::Missing);
-        const auto text = readText(context_.run.connection, id, static_cast<std::uint16_t>(operand.textKind));
-        if (!text) return platform::fail(text.error());
+        const auto text = TRY(readText(context_.run.connection, id, static_cast<std::uint16_t>(operand.textKind)));
         QmdsValue value{State::Number, 0, ValueType::Text, 0, texts_.size()};
-        texts_.append(text->text);
+        texts_.append(text.text);
         texts_ += '\0';
         return value;
     }
@@ -118,36 +115,33 @@ class Runner {
 };
 
 // The cells of all queries of a program, for each of the members; the members of one query lie side by side.
-platform::Result<std::vector<QmdsValue>, Error> readCells(ValueContext& context, const Program& program,
-                                                          const CategorySet& set) {
+Result<std::vector<QmdsValue>> readCells(ValueContext& context, const Program& program, const CategorySet& set) {
     CellBatch batch(context.run);
     for (const Operand& operand : program.operands())
         for (std::size_t i = 0; operand.opcode == Opcode::Query && i < set.size(); ++i)
             batch.add(operand.domain, set.member(i));
     std::vector<QmdsValue> cells(batch.size());
-    if (const Error error = batch.compute(cells); error != Error::None) return platform::fail(error);
+    TRY(batch.compute(cells));
     return cells;
 }
 
 }  // namespace
 
-platform::Result<MemberValues, Error> evaluateMembers(ValueContext& context, const Program& program,
-                                                      const CategorySet& set, bool keepsCurrent) {
-    const auto cells = readCells(context, program, set);
-    if (!cells) return platform::fail(cells.error());
+Result<MemberValues> evaluateMembers(ValueContext& context, const Program& program, const CategorySet& set,
+                                     bool keepsCurrent) {
+    const auto cells = TRY(readCells(context, program, set));
     MemberValues values;
     values.results.reserve(set.size());
     Runner runner(context, program);
     for (std::size_t i = 0; i < set.size(); ++i) {
-        if (const Error error = context.run.goOn(); error != Error::None) return platform::fail(error);
+        TRY(context.run.goOn());
         if (keepsCurrent && !set.values.empty())
             context.registers.store(Registers::CurrentValue, set.values[i], context.textOf(set.values[i]));
         const auto value =
-            runner.run(set.member(i)[0], [&](std::size_t query) { return (*cells)[query * set.size() + i]; });
-        if (!value) return platform::fail(value.error());
-        if (value->state == State::Skipped) return platform::fail(Error::NoValueExpression);
-        if (value->state == State::Unset || value->state == State::Error) return platform::fail(Error::ResultStands);
-        values.results.push_back(*value);
+            TRY(runner.run(set.member(i)[0], [&](std::size_t query) { return cells[query * set.size() + i]; }));
+        if (value.state == State::Skipped) return fail(Error::NoValueExpression);
+        if (value.state == State::Unset || value.state == State::Error) return fail(Error::ResultStands);
+        values.results.push_back(value);
         if (keepsCurrent)
             values.current.push_back(context.keepText(context.registers.value(Registers::CurrentValue),
                                                       context.registers.text(Registers::CurrentValue)));
@@ -155,12 +149,12 @@ platform::Result<MemberValues, Error> evaluateMembers(ValueContext& context, con
     return values;
 }
 
-platform::Result<QmdsValue, Error> evaluateOnce(ValueContext& context, const Program& program) {
+Result<QmdsValue> evaluateOnce(ValueContext& context, const Program& program) {
     CellBatch batch(context.run);
     for (const Operand& operand : program.operands())
         if (operand.opcode == Opcode::Query) batch.add(operand.domain);
     std::vector<QmdsValue> cells(batch.size());
-    if (const Error error = batch.compute(cells); error != Error::None) return platform::fail(error);
+    TRY(batch.compute(cells));
     return Runner(context, program).run(0, [&](std::size_t query) { return cells[query]; });
 }
 

@@ -33,9 +33,9 @@ class ValueExpression {
     // Begins with a value, as if it had been pushed.
     void beginWith(const QmdsValue& value, std::string_view text);
     // `program`: the bytes in which the instruction stands.
-    Error add(const Instruction& instruction, std::span<const std::uint8_t> program);
+    Result<> add(const Instruction& instruction, std::span<const std::uint8_t> program);
     // The collected program; the expression is empty afterwards.
-    platform::Result<Program, Error> close();
+    Result<Program> close();
 
   private:
     std::vector<std::uint8_t> bytes_;
@@ -49,9 +49,9 @@ struct MemberValues {
 };
 
 // `keepsCurrent`: the program marks or uses the current value; the set's own values are what it finds there.
-platform::Result<MemberValues, Error> evaluateMembers(ValueContext& context, const Program& program,
-                                                      const CategorySet& set, bool keepsCurrent);
+Result<MemberValues> evaluateMembers(ValueContext& context, const Program& program, const CategorySet& set,
+                                     bool keepsCurrent);
 // Without a member. The state is Skipped when the expression leaves no value.
-platform::Result<QmdsValue, Error> evaluateOnce(ValueContext& context, const Program& program);
+Result<QmdsValue> evaluateOnce(ValueContext& context, const Program& program);
 
 }  // namespace qmds::api

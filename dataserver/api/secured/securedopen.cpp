@@ -79,34 +79,33 @@ class SecuredOpen {
 
     QmdsConnection run() {
         if (request_.forgetsDirectory) process_.directory.reset();
-        const auto failure = open();
-        if (failure.detail == Error::None) return connection_->number;
+        const auto opened = open();
+        if (opened) return connection_->number;
         if (connection_ != nullptr) process_.close(*connection_);
-        process_.fail(failure);
+        process_.fail(opened.error());
         return 0;
     }
 
   private:
     using Directory = platform::SecurityDirectory;
+    using Result = platform::Result<void, CallFailure>;
 
-    CallFailure open() {
-        auto opened = openSource();
-        if (opened.detail != Error::None) {
+    Result open() {
+        if (const auto opened = openSource(); !opened) {
             // The directory may have the sign-on that is missing.
-            if (!wantsSignOn(opened) || !useDirectory(itemOfSource("CubeName")) || !report_.databaseSignOn)
+            if (!wantsSignOn(opened.error()) || !useDirectory(itemOfSource("CubeName")) || !report_.databaseSignOn)
                 return opened;
-            opened = openSource();
-            if (opened.detail != Error::None) return opened;
+            TRY(openSource());
         }
         if (request_.mode == OpenMode::OpenOnly) return {};
-        if (const auto failure = askDirectory(); failure.detail != Error::None) return failure;
-        if (const auto failure = checkPassword(); failure.detail != Error::None) return failure;
+        TRY(askDirectory());
+        TRY(checkPassword());
         report_.classes = classesOf(connection_->number);
         if (request_.mode == OpenMode::WithoutClasses || report_.classes.empty()) return {};
         return enterClasses();
     }
 
-    CallFailure openSource() {
+    Result openSource() {
         constexpr std::uint8_t grammar = 24;
         constexpr unsigned valueFollows = 96;
         platform::StreamWriter parameters(grammar, 1);
@@ -115,14 +114,13 @@ class SecuredOpen {
         parameters.close();
         const bool signsOn = report_.databaseSignOn || request_.databaseUser || request_.databasePassword;
         const bool hasUser = report_.databaseSignOn || request_.databaseUser;
-        auto opened = openBasic(
+        auto opened = TRY(openBasic(
             process_, {request_.client, source_, request_.argument, hasUser ? report_.databaseUser.c_str() : nullptr,
                        signsOn ? report_.databasePassword.c_str() : nullptr,
-                       request_.openValue == 0 ? nullptr : parameters.bytes().data(), true});
-        if (!opened) return std::move(opened.error());
-        readOpenInformation(opened->openInformation);
-        connection_ = opened->connection;
-        header_ = std::move(opened->header);
+                       request_.openValue == 0 ? nullptr : parameters.bytes().data(), true}));
+        readOpenInformation(opened.openInformation);
+        connection_ = opened.connection;
+        header_ = std::move(opened.header);
         report_.openText = header_.source;
         return {};
     }
@@ -157,7 +155,7 @@ class SecuredOpen {
         Directory& directory = directoryOf(process_, nameSpace);
         if (report_.user && signedOnIn_ == process_.directoryNamespace) return &directory;
         const Credential& credential = request_.credential;
-        const auto user = [&] {
+        report_.user = TRY([&] {
             switch (credential.kind) {
                 case Credential::Kind::SignOn:
                     return directory.signOn(credential.name, credential.password);
@@ -169,9 +167,7 @@ class SecuredOpen {
                     break;
             }
             return directory.signOn(nullptr);  // whoever is signed on; nobody can be asked here
-        }();
-        if (!user) return platform::fail(user.error());
-        report_.user = *user;
+        }());
         if (const auto byDefault = directory.defaultNamespace()) report_.defaultNamespace = *byDefault;
         signedOnIn_ = process_.directoryNamespace;
         return &directory;
@@ -219,11 +215,11 @@ class SecuredOpen {
         return true;
     }
 
-    CallFailure askDirectory() {
+    Result askDirectory() {
         if (report_.inDirectory) return {};
         auto name = itemOfSource("CubeName");
         if (name.empty()) name = header_.cubeName;
-        if (!useDirectory(name)) return refused_;
+        if (!useDirectory(name)) return refused_.detail == Error::None ? Result() : platform::fail(refused_);
         if (!report_.databaseSignOn && source_ == request_.source) return {};
         process_.close(*std::exchange(connection_, nullptr));
         return openSource();
@@ -231,7 +227,7 @@ class SecuredOpen {
 
     // ---- The cube's own word
 
-    CallFailure checkPassword() {
+    Result checkPassword() {
         auto error = checkCubePassword(*connection_, pointerTo(request_.cubePassword));
         if (error == Error::CubePasswordWrong && report_.inDirectory && report_.user) {
             auto known = process_.directory->cubePassword(cubeName_, nullptr);
@@ -243,11 +239,11 @@ class SecuredOpen {
         if (error == Error::None) return {};
         report_.passwordRefused = true;
         connection_->error = error;
-        return connection_->failure();
+        return platform::fail(connection_->failure());
     }
 
     // Puts the classes into force that the user has in the directory and the cube knows.
-    CallFailure enterClasses() {
+    Result enterClasses() {
         char nameSpace[256] = "";
         constexpr QmdsId cubeItself = 1;
         if (connection_->ask(&QmdsDriverOps::GetText, cubeItself, static_cast<std::uint16_t>(TextKind::Security),
@@ -260,7 +256,7 @@ class SecuredOpen {
             const bool isMissing = failure.status == DirectoryStatus::NotPresent;
             refused.detail = isMissing ? Error::SignOnRefused : signOnError(failure);
             report_.signOnRefused = true;
-            return refused;
+            return platform::fail(refused);
         };
         const auto directory = signedOn(report_.cubeNamespace.empty() ? nameSpace_ : report_.cubeNamespace);
         if (!directory) return refuse(directory.error());
@@ -278,7 +274,7 @@ class SecuredOpen {
     }
 
     // Drivers without such an operation leave the classes to their server.
-    CallFailure tellDriver() {
+    Result tellDriver() {
         std::vector<QmdsId> ids;
         std::vector<const char*> names;
         for (const auto& one : report_.chosen) {
@@ -288,15 +284,15 @@ class SecuredOpen {
         const QmdsClassUnion all{static_cast<std::uint16_t>(ids.size()), ids.data(), names.data()};
         const auto accepted = [&](QmdsStatus status) { return status == StatusOk || status == StatusNotSupported; };
         const auto together = connection_->ask(&QmdsDriverOps::SetUserClassUnion, &all);
-        if (!accepted(together)) return connection_->failure();
+        if (!accepted(together)) return platform::fail(connection_->failure());
         // A single class takes the place of a union, so it is given only when it is the only one or no union is known.
         if (ids.size() == 1 || together == StatusNotSupported)
             if (!accepted(connection_->ask(&QmdsDriverOps::SetUserClass, names.front(), ids.front())))
-                return connection_->failure();
+                return platform::fail(connection_->failure());
         const auto entered =
             connection_->ask(&QmdsDriverOps::AuthInfo, report_.openText.c_str(), report_.databaseUser.c_str(),
                              report_.databasePassword.c_str(), nullptr, nullptr);
-        if (!accepted(entered)) return connection_->failure();
+        if (!accepted(entered)) return platform::fail(connection_->failure());
         connection_->error = Error::None;
         return {};
     }

@@ -136,9 +136,8 @@ class Compiler {
         auto left = (this->*operand)();
         while (left && take(word)) {
             if (!left->isCondition) return syntaxError();
-            auto right = (this->*operand)();
-            if (!right) return right;
-            if (!right->isCondition) return syntaxError();
+            auto right = TRY((this->*operand)());
+            if (!right.isCondition) return syntaxError();
             write(opcode);
         }
         return left;
@@ -151,9 +150,8 @@ class Compiler {
         if (!left || left->isCondition) return left;
         const auto found = std::ranges::find_if(Comparisons, [&](const Comparison& one) { return take(one.sign); });
         if (found == std::end(Comparisons)) return left;
-        auto right = sum();
-        if (!right) return right;
-        if (right->isCondition) return syntaxError();
+        auto right = TRY(sum());
+        if (right.isCondition) return syntaxError();
         write(found->opcode);
         return Part{true};
     }
@@ -172,9 +170,8 @@ class Compiler {
             const int sign = take(signs[0]) ? 0 : take(signs[1]) ? 1 : 2;
             if (sign == 2) break;
             if (left->isCondition) return syntaxError();
-            auto right = (this->*operand)();
-            if (!right) return right;
-            if (right->isCondition) return syntaxError();
+            auto right = TRY((this->*operand)());
+            if (right.isCondition) return syntaxError();
             write(opcodes[sign]);
             left->kind = kind;
         }
@@ -189,9 +186,8 @@ class Compiler {
         if (base->isCondition) return syntaxError();
         if (negative) write(Opcode::Negate);
         if (!take("^")) return base;
-        auto exponent = nested(&Compiler::factor);
-        if (!exponent) return exponent;
-        if (exponent->isCondition) return syntaxError();
+        auto exponent = TRY(nested(&Compiler::factor));
+        if (exponent.isCondition) return syntaxError();
         write(Opcode::Power);
         return Part{};
     }
@@ -230,9 +226,8 @@ class Compiler {
         if (function.arguments == 0) write(Opcode::ArgumentsBegin);
         int count = 0;
         do {
-            auto argument = nested(&Compiler::disjunction);
-            if (!argument) return argument;
-            if (argument->isCondition != (function.opcode == Opcode::Choose && count == 0)) return syntaxError();
+            auto argument = TRY(nested(&Compiler::disjunction));
+            if (argument.isCondition != (function.opcode == Opcode::Choose && count == 0)) return syntaxError();
             ++count;
         } while (take(","));
         if ((function.arguments != 0 && count != function.arguments) || !take(")")) return syntaxError();

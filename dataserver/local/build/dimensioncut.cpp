@@ -20,14 +20,13 @@ Result<DimensionCut> DimensionCut::make(CubeConnection& cube, const DimensionRec
         };
         bool isLower = false;
         for (const std::uint32_t id : made.cuts_.back()) {
-            const auto record = cube.categories.get(id);
-            if (!record) return tl::unexpected(record.error());
-            if (next.size() + record->children > most) return made;
-            if (record->children == 0) {
+            const auto record = TRY(cube.categories.get(id));
+            if (next.size() + record.children > most) return made;
+            if (record.children == 0) {
                 add(id);
                 continue;
             }
-            auto children = TRY(cube.links.children(*record, Link::Main));
+            auto children = TRY(cube.links.children(record, Link::Main));
             std::ranges::for_each(children, add);
             made.children_[id] = std::move(children);
             isLower = true;

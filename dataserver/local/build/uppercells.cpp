@@ -112,18 +112,17 @@ class UpperPass {
     Result<bool> add(const Piece& piece) {
         std::vector<CellAxis> axes;
         for (std::size_t i = 0; i < owners_.size(); ++i) {
-            auto rows = numberRows(cube_, piece, {0, piece.blocks()}, owners_[i]);
-            if (!rows) return failed(rows);
+            auto rows = TRY(numberRows(cube_, piece, {0, piece.blocks()}, owners_[i]));
             bool overlap = false;
-            for (std::size_t number = 1; number < rows->overlaps.size(); ++number) {
-                if (!rows->overlaps[number]) continue;
+            for (std::size_t number = 1; number < rows.overlaps.size(); ++number) {
+                if (!rows.overlaps[number]) continue;
                 cuts_[i].leaveOut(owners_[i].ids[number - 1]);
                 overlap = true;
             }
             if (overlap) return false;
             CellAxis& axis = axes.emplace_back();
             axis.owners = std::make_shared<const RowOwners>(
-                RowOwners::of(cells_.dimensions[i].above, {rows->numbers.begin(), rows->numbers.end()}));
+                RowOwners::of(cells_.dimensions[i].above, {rows.numbers.begin(), rows.numbers.end()}));
         }
         const Selection all(piece.rows);
         for (std::size_t column = 0; column < sums_.size(); ++column) {

@@ -281,8 +281,7 @@ Result<> Examiner::checkMeasureBitmaps(std::uint32_t id) {
             std::vector<int> planes{Plane::Rows};
             if (first.negative) planes.push_back(Plane::Sign);
             for (int plane = 1; plane < first.planes; ++plane) planes.push_back(Plane::Values + plane);
-            for (const int plane : planes)
-                if (const auto found = check(plane); !found) return tl::unexpected(found.error());
+            for (const int plane : planes) TRY(check(plane));
         }
     return {};
 }

@@ -31,9 +31,8 @@ Result<std::vector<std::uint32_t>> membersOf(CubeConnection& cube, const Coordin
         open.pop_back();
         if (std::ranges::find(seen, id) != seen.end()) continue;
         seen.push_back(id);
-        auto one = coordinateOf(cube, id);
-        if (!one) return failed(one);
-        if (!one->isSpecial()) {
+        auto one = TRY(coordinateOf(cube, id));
+        if (!one.isSpecial()) {
             found.push_back(id);
             continue;
         }
@@ -41,9 +40,8 @@ Result<std::vector<std::uint32_t>> membersOf(CubeConnection& cube, const Coordin
             open.insert(open.end(), group->members.rbegin(), group->members.rend());
             continue;
         }
-        auto below = cube.links.children(one->category, Link::Main);
-        if (!below) return failed(below);
-        open.insert(open.end(), below->rbegin(), below->rend());
+        auto below = TRY(cube.links.children(one.category, Link::Main));
+        open.insert(open.end(), below.rbegin(), below.rend());
     }
     TRY(keepUpper(cube, found));
     return found;
@@ -55,12 +53,9 @@ Result<bool> Dispatcher::replaceByOnlyMembers(CellRequest& request) {
     bool replaced = false;
     for (Coordinate& one : request.coordinates) {
         if (!one.isSpecial() || one.isGroup) continue;
-        auto members = membersOf(cube_, one);
-        if (!members) return failed(members);
-        if (members->size() != 1) continue;
-        auto only = coordinateOf(cube_, members->front());
-        if (!only) return failed(only);
-        one = std::move(*only);
+        auto members = TRY(membersOf(cube_, one));
+        if (members.size() != 1) continue;
+        one = TRY(coordinateOf(cube_, members.front()));
         replaced = true;
     }
     return replaced;
@@ -94,12 +89,9 @@ Result<ValueParts> Dispatcher::memberByMember(const CellRequest& request, std::s
     ValueParts total = missingParts();
     for (const std::uint32_t member : members) {
         CellRequest cell = request;
-        auto one = coordinateOf(cube_, member);
-        if (!one) return failed(one);
-        cell.coordinates[special] = *one;
-        auto parts = allocated(cell);
-        if (!parts) return parts;
-        measures_.add(measureOf(request), total, *parts);
+        cell.coordinates[special] = TRY(coordinateOf(cube_, member));
+        auto parts = TRY(allocated(cell));
+        measures_.add(measureOf(request), total, parts);
     }
     return total;
 }
@@ -112,11 +104,9 @@ Result<ValueParts> Dispatcher::allocated(const CellRequest& request) {
     for (std::size_t i = 0; i < request.coordinates.size(); ++i) {
         const Coordinate& own = request.coordinates[i];
         if (own.isSpecial()) {
-            auto members = membersOf(cube_, own);
-            if (!members) return failed(members);
-            auto allocated = hasAllocatedMembers(measure.id, *members);
-            if (!allocated) return failed(allocated);
-            if (*allocated) return memberByMember(request, i, *members);
+            auto members = TRY(membersOf(cube_, own));
+            auto allocated = TRY(hasAllocatedMembers(measure.id, members));
+            if (allocated) return memberByMember(request, i, members);
             continue;
         }
         auto allocation = cube_.rights.allocation(measure.id, own.id());
@@ -124,9 +114,7 @@ Result<ValueParts> Dispatcher::allocated(const CellRequest& request) {
         if (!allocation) continue;
         if (allocation->kind == AlwaysMissing) return missingParts();
         if (allocation->source == 0 || allocation->source == own.id()) continue;
-        auto source = coordinateOf(cube_, allocation->source);
-        if (!source) return failed(source);
-        sources.coordinates[i] = *source;
+        sources.coordinates[i] = TRY(coordinateOf(cube_, allocation->source));
         if (allocation->kind == SharedValue) shares.all.push_back({i, own, allocation->allocationMeasure});
     }
     return shares.all.empty() ? measures_.read(sources, *rows_) : shared(sources, shares);
@@ -181,18 +169,16 @@ Result<Number> Dispatcher::ratioOf(const CellRequest& sources, const Shares& sha
         CellRequest part = whole;
         for (const Shares::Share& share : shares.all)
             if (share.measure == measure) part.coordinates[share.coordinate] = share.own;
-        auto all = compute(whole, true);
-        if (!all) return failed(all);
-        auto some = compute(part, true);
-        if (!some) return failed(some);
-        if (all->state == NotRead || some->state == NotRead) {
+        auto all = TRY(compute(whole, true));
+        auto some = TRY(compute(part, true));
+        if (all.state == NotRead || some.state == NotRead) {
             isRead = false;
             continue;
         }
-        if (!all->present()) return Number::absent(all->state);
-        if (qmds::isZero(*all)) return Number::absent(State::Missing);
-        if (!some->present()) return Number::absent(some->state);
-        ratio *= some->toDouble() / all->toDouble();
+        if (!all.present()) return Number::absent(all.state);
+        if (qmds::isZero(all)) return Number::absent(State::Missing);
+        if (!some.present()) return Number::absent(some.state);
+        ratio *= some.toDouble() / all.toDouble();
         if (ratio == 0 && i + 1 >= watched) break;
     }
     return isRead ? Number::ofReal(ratio) : Number::absent(NotRead);

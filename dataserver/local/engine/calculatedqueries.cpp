@@ -158,9 +158,8 @@ QmdsStatus qmdsmvXQuery(void* driver, QmdsConnection connection, const QmdsId* c
         };
         ManyCells cells(cube, goesOn);
         Expressions expressions(cells);
-        auto ours = expressions.read(program, count);
-        if (!ours) return failed(ours);
-        if (!*ours) return qmds::StatusNotSupported;
+        auto ours = TRY(expressions.read(program, count));
+        if (!ours) return qmds::StatusNotSupported;
 
         Cells& all = cellsOf(cube);
         TRY(all.begin());

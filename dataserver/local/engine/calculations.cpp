@@ -84,9 +84,8 @@ Result<Number> Dispatcher::evaluate(std::uint32_t object, qmds::Kind kind, const
                                     bool zeroed) {
     const auto isUnread = [](const QmdsValue& operand) { return operand.state == NotRead; };
     if (std::ranges::any_of(operands, isUnread)) return Number::absent(NotRead);
-    auto program = programOf(object, kind);
-    if (!program) return failed(program);
-    const qmds::Outcome outcome = evaluator_.run(**program, {{}, operands, nullptr, {}});
+    auto program = TRY(programOf(object, kind));
+    const qmds::Outcome outcome = evaluator_.run(*program, {{}, operands, nullptr, {}});
     if (outcome.status != Error::None && outcome.status != Error::ResultStands)
         return fail(outcome.status, Location::Measure, object);
     Number value = qmds::unpack(outcome.value);
@@ -105,9 +104,8 @@ Result<Number> Dispatcher::calculatedCategory(const CellRequest& request, const 
     if (const auto known = calculated_.find(key); known != calculated_.end()) return known->second;
     if (std::ranges::find(path_, id) != path_.end()) return Number::absent(State::Error);
     if (isTooDeep()) return postpone(request);
-    auto program = programOf(id, qmds::Kind::CategoryCalculation);
-    if (!program) return failed(program);
-    const auto& wanted = (*program)->operands();
+    auto program = TRY(programOf(id, qmds::Kind::CategoryCalculation));
+    const auto& wanted = program->operands();
     const auto place = static_cast<std::size_t>(&calculated - request.coordinates.data());
 
     path_.push_back(id);
@@ -122,15 +120,13 @@ Result<Number> Dispatcher::calculatedCategory(const CellRequest& request, const 
             continue;
         }
         cell.coordinates[place] = *other;
-        auto value = operand(cell, zeroed);
-        if (!value) return value;
-        operands.push_back(qmds::pack(*value));
+        auto value = TRY(operand(cell, zeroed));
+        operands.push_back(qmds::pack(value));
     }
     path_.pop_back();
-    auto value = evaluate(id, qmds::Kind::CategoryCalculation, operands, zeroed);
-    if (!value) return value;
-    value->flags |= qmds::ValueHasFormat;
-    return calculated_[key] = *value;
+    auto value = TRY(evaluate(id, qmds::Kind::CategoryCalculation, operands, zeroed));
+    value.flags |= qmds::ValueHasFormat;
+    return calculated_[key] = value;
 }
 
 Result<Number> Dispatcher::calculatedMeasure(const CellRequest& request) {
@@ -139,9 +135,8 @@ Result<Number> Dispatcher::calculatedMeasure(const CellRequest& request) {
     if (const auto known = calculated_.find(key); known != calculated_.end()) return known->second;
     if (std::ranges::find(path_, measure.id) != path_.end()) return Number::absent(State::Error);
     if (isTooDeep()) return postpone(request);
-    auto program = programOf(measure.id, qmds::Kind::MeasureCalculation);
-    if (!program) return failed(program);
-    const auto& wanted = (*program)->operands();
+    auto program = TRY(programOf(measure.id, qmds::Kind::MeasureCalculation));
+    const auto& wanted = program->operands();
 
     path_.push_back(measure.id);
     std::vector<QmdsValue> operands;
@@ -151,16 +146,14 @@ Result<Number> Dispatcher::calculatedMeasure(const CellRequest& request) {
         cell.measure = cube_.measures.indexOf(one.id);
         if (cell.measure == cube_.measures.size()) return fail(Error::NotFound, Location::Measure, one.id);
         // What another calculation leaves missing stays so.
-        auto value = isCalculatedFromTotals(measureOf(cell)) ? compute(cell, true) : operand(cell, zeroed);
-        if (!value) return value;
-        zeroed |= (value->flags & qmds::ValueFromMissing) != 0;
-        operands.push_back(qmds::pack(*value));
+        auto value = TRY(isCalculatedFromTotals(measureOf(cell)) ? compute(cell, true) : operand(cell, zeroed));
+        zeroed |= (value.flags & qmds::ValueFromMissing) != 0;
+        operands.push_back(qmds::pack(value));
     }
     path_.pop_back();
-    auto value = evaluate(measure.id, qmds::Kind::MeasureCalculation, operands, zeroed);
-    if (!value) return value;
-    applyScale(*value, measure.scale);
-    return calculated_[key] = *value;
+    auto value = TRY(evaluate(measure.id, qmds::Kind::MeasureCalculation, operands, zeroed));
+    applyScale(value, measure.scale);
+    return calculated_[key] = value;
 }
 
 }  // namespace local

@@ -1,6 +1,8 @@
 #include "dataserver/local/engine/cellaxis.h"
 
 #include <algorithm>
+#include <cassert>
+#include <functional>
 #include <string>
 #include <unordered_map>
 
@@ -11,6 +13,7 @@ namespace local {
 // Owners that lie in the same categories of the axis share a place. Nearly all of a large dimension lie in none of
 // them, or only in one that has all rows; these aren't looked at one by one.
 void CellAxis::findPlaces(const RollupGroups& groups, bool ownRows) {
+    assert(std::ranges::adjacent_find(categories, std::greater_equal()) == categories.end());
     std::unordered_map<std::uint32_t, std::vector<std::uint32_t>> membersOf;  // a category and where it counts
     std::vector<std::uint32_t> everywhere, common;                            // common: of all owners but 0
     const auto add = [&](std::uint32_t category, std::uint32_t i) {

@@ -73,9 +73,7 @@ Result<> CellPass::run(CellGroup& group) {
     if (cube_.virtualCube) {
         std::vector<RowQuery> queries;
         for (std::size_t cell = 0; cell < group.cells(); ++cell) queries.push_back(group.query(cell));
-        auto totals = cube_.virtualCube->cells.totals(queries, goesOn_);
-        if (!totals) return failed(totals);
-        group.totals = std::move(*totals);
+        group.totals = TRY(cube_.virtualCube->cells.totals(queries, goesOn_));
         return {};
     }
     group.totals.assign(group.cells(), {});
@@ -88,21 +86,19 @@ Result<bool> CellPass::addUpperTotals(CellGroup& group) {
     constexpr std::size_t MostSteps = 1 << 25;  // many cells are quicker to find by one pass over the rows
     if (stored_.isMasked() || group.cells() == 0) return false;
     UpperTotals& upper = cube_.state<UpperTotals>();
-    auto totals = upper.totals(group.query(0));
-    if (!totals) return failed(totals);
-    if (!*totals || group.cells() * upper.cells() > MostSteps || !upper.know(group.categories)) return false;
+    auto totals = TRY(upper.totals(group.query(0)));
+    if (!totals || group.cells() * upper.cells() > MostSteps || !upper.know(group.categories)) return false;
     for (std::size_t cell = 0; cell < group.cells(); ++cell)
         for (const std::uint32_t known : upper.cellsOf(group.query(cell).categories))
-            group.totals[cell].merge((**totals)[known]);
+            group.totals[cell].merge((*totals)[known]);
     return true;
 }
 
 Result<> CellPass::oneByOne(const CellGroup& group, std::size_t first, std::size_t last, std::span<Total> totals) {
     for (std::size_t cell = first; cell < last; ++cell) {
         if (!goesOn_()) return fail(Error::Interrupted, Location::Query);
-        auto total = stored_.total(group.query(cell));
-        if (!total) return failed(total);
-        totals[cell - first] = *total;
+        auto total = TRY(stored_.total(group.query(cell)));
+        totals[cell - first] = total;
     }
     return {};
 }
@@ -146,16 +142,14 @@ Result<> CellPass::run(const CellGroup& group, std::size_t first, std::size_t la
     }
     std::ranges::sort(job.common.categories);
 
-    auto parts = stored_.partsOf(job.common);
-    if (!parts) return failed(parts);
-    if (const std::size_t next = TRY(selectSome(job, *parts)); next != first)
+    auto parts = TRY(stored_.partsOf(job.common));
+    if (const std::size_t next = TRY(selectSome(job, parts)); next != first)
         return run(group, next, last, totals.subspan(next - first));
-    for (const StoredCells::Part& part : *parts) {
+    for (const StoredCells::Part& part : parts) {
         if (!goesOn_()) return fail(Error::Interrupted, Location::Query);
-        auto fits = addPiece(job, part);
-        if (!fits) return failed(fits);
+        auto fits = TRY(addPiece(job, part));
         if (job.stopped) return fail(Error::Interrupted, Location::Query);
-        if (*fits) continue;
+        if (fits) continue;
         // Too much for one pass.
         std::ranges::fill(totals, Total());
         const std::size_t middle = (first + last) / 2;
@@ -169,9 +163,7 @@ Result<bool> CellPass::layOut(Job& job, const Piece& piece) {
     job.places = 1;
     job.needed.reset();
     for (CellAxis& axis : job.axes) {
-        auto owners = stored_.columns().owners(cube_.dimensions[axis.dimension].id, piece);
-        if (!owners) return failed(owners);
-        axis.owners = std::move(*owners);
+        axis.owners = TRY(stored_.columns().owners(cube_.dimensions[axis.dimension].id, piece));
         axis.findPlaces(cube_.state<RollupGroups>(), job.group.ownRows);
         axis.stride = job.places;
         job.places *= axis.places;
@@ -182,16 +174,14 @@ Result<bool> CellPass::layOut(Job& job, const Piece& piece) {
 }
 
 Result<bool> CellPass::addPiece(Job& job, const StoredCells::Part& part) {
-    auto selection = stored_.select(job.common, part);
-    if (!selection) return failed(selection);
+    auto selection = TRY(stored_.select(job.common, part));
     // Which cell a denied row belongs to is only known when each is selected for itself.
-    if (selection->mayDeny()) return false;
-    auto values = stored_.columns().values(job.group.column, part.piece, selection->blocks());
-    if (!values) return failed(values);
-    if ((*values)->isEmpty()) return true;
+    if (selection.mayDeny()) return false;
+    auto values = TRY(stored_.columns().values(job.group.column, part.piece, selection.blocks()));
+    if (values->isEmpty()) return true;
     auto fits = layOut(job, part.piece);
     if (!fits || !*fits) return fits;
-    withSums(job.group.fold, (*values)->isNarrow(), [&]<class Sums>() { addRowsOf<Sums>(job, *selection, **values); });
+    withSums(job.group.fold, values->isNarrow(), [&]<class Sums>() { addRowsOf<Sums>(job, selection, *values); });
     return true;
 }
 
@@ -245,9 +235,8 @@ Result<> prefetch(CubeConnection& cube, StoredCells& stored, const std::vector<R
         for (const std::uint32_t category : query.categories) {
             auto [known, isNew] = dimensions.try_emplace(category);
             if (isNew) {
-                auto coordinate = coordinateOf(cube, category);
-                if (!coordinate) return failed(coordinate);
-                known->second = coordinate->dimension;
+                auto coordinate = TRY(coordinateOf(cube, category));
+                known->second = coordinate.dimension;
             }
             single &= categories[known->second] == 0;
             categories[known->second] = category;

@@ -18,14 +18,13 @@ Result<Coordinate> groupCoordinate(CubeConnection& cube, std::uint32_t id) {
     Coordinate whole;
     whole.isGroup = true;
     for (const std::uint32_t member : group->members) {
-        auto one = coordinateOf(cube, member);
-        if (!one) return one;
+        auto one = TRY(coordinateOf(cube, member));
         const bool first = member == group->members.front();
         whole.spansPartitions |=
-            one->spansPartitions || (!first && (one->category.partition != whole.category.partition ||
-                                                one->category.partitionLevel != whole.category.partitionLevel));
-        whole.category.partition = one->category.partition;
-        whole.category.partitionLevel = one->category.partitionLevel;
+            one.spansPartitions || (!first && (one.category.partition != whole.category.partition ||
+                                               one.category.partitionLevel != whole.category.partitionLevel));
+        whole.category.partition = one.category.partition;
+        whole.category.partitionLevel = one.category.partitionLevel;
     }
     whole.category.id = id;
     whole.category.dimension = group->dimension;
@@ -46,14 +45,13 @@ Coordinate* CellRequest::on(std::size_t dimension) {
 
 Result<Coordinate> coordinateOf(CubeConnection& cube, std::uint32_t id) {
     if (RollupGroups::isId(id)) return groupCoordinate(cube, id);
-    auto category = cube.categories.get(id);
-    if (!category) return failed(category);
+    auto category = TRY(cube.categories.get(id));
     Coordinate coordinate;
-    coordinate.category = *category;
-    coordinate.dimension = cube.dimensions.indexOf(category->dimension);
+    coordinate.category = category;
+    coordinate.dimension = cube.dimensions.indexOf(category.dimension);
     if (coordinate.dimension == cube.dimensions.size())
-        return fail(Error::WrongRecord, Location::Dimension, category->dimension);
-    coordinate.spansPartitions = category->partitionList != 0 || category->partition == SpecialFolder;
+        return fail(Error::WrongRecord, Location::Dimension, category.dimension);
+    coordinate.spansPartitions = category.partitionList != 0 || category.partition == SpecialFolder;
     return coordinate;
 }
 
@@ -75,9 +73,7 @@ Result<bool> covers(CubeConnection& cube, const Coordinate& upper, const Coordin
     for (const std::uint32_t member : membersOf(lower)) {
         bool covered = false;
         for (std::size_t i = 0; i < above.size() && !covered; ++i) {
-            auto below = cube.links.isBelowByAnyLink(above[i], member);
-            if (!below) return below;
-            covered = *below;
+            covered = TRY(cube.links.isBelowByAnyLink(above[i], member));
         }
         if (!covered) return false;
     }
@@ -101,13 +97,10 @@ Result<bool> prepare(CubeConnection& cube, CellRequest& request) {
                 ++i;
                 continue;
             }
-            auto covered = covers(cube, one, kept[i]);
-            if (!covered) return covered;
-            needless = *covered;
+            needless = TRY(covers(cube, one, kept[i]));
             if (needless) break;
-            auto covering = covers(cube, kept[i], one);
-            if (!covering) return covering;
-            if (*covering)
+            auto covering = TRY(covers(cube, kept[i], one));
+            if (covering)
                 kept.erase(kept.begin() + static_cast<std::ptrdiff_t>(i));
             else
                 ++i;
@@ -117,9 +110,8 @@ Result<bool> prepare(CubeConnection& cube, CellRequest& request) {
     for (std::size_t i = 0; i < cube.dimensions.size(); ++i) {
         const DimensionEntry& dimension = cube.dimensions[i];
         if ((dimension.flags & qmds::FlagMeasure) || dimension.root == 0 || request.on(i)) continue;
-        auto root = coordinateOf(cube, dimension.effectiveRoot ? dimension.effectiveRoot : dimension.root);
-        if (!root) return failed(root);
-        kept.push_back(*root);
+        auto root = TRY(coordinateOf(cube, dimension.effectiveRoot ? dimension.effectiveRoot : dimension.root));
+        kept.push_back(root);
     }
     return true;
 }

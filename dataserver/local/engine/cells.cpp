@@ -69,12 +69,10 @@ Result<> Cells::begin() {
 Result<> Cells::add(std::uint32_t id, std::size_t& measure, std::vector<Coordinate>& coordinates) {
     const std::size_t place = cube_.measures.indexOf(id);
     if (place == cube_.measures.size()) {
-        auto coordinate = coordinateOf(cube_, id);
-        if (!coordinate) return failed(coordinate);
-        auto visible = mayBeSeen(cube_, *coordinate);
-        if (!visible) return failed(visible);
-        if (!*visible) return fail(Error::NotVisible, Location::Query, id);
-        coordinates.push_back(std::move(*coordinate));
+        auto coordinate = TRY(coordinateOf(cube_, id));
+        auto visible = TRY(mayBeSeen(cube_, coordinate));
+        if (!visible) return fail(Error::NotVisible, Location::Query, id);
+        coordinates.push_back(std::move(coordinate));
         return {};
     }
     if (!cube_.measures[place].visible) return fail(Error::NotVisible, Location::Query, id);
@@ -84,15 +82,13 @@ Result<> Cells::add(std::uint32_t id, std::size_t& measure, std::vector<Coordina
     }
     // Of two measures the lower one is meant.
     const std::uint32_t other = cube_.measures[measure].id;
-    auto below = cube_.links.isBelow(other, id);
-    if (!below) return failed(below);
-    if (*below) {
+    auto below = TRY(cube_.links.isBelow(other, id));
+    if (below) {
         measure = place;
         return {};
     }
-    auto above = cube_.links.isBelow(id, other);
-    if (!above) return failed(above);
-    return *above ? Result<>() : fail(Error::SecondMeasure, Location::Query, id);
+    auto above = TRY(cube_.links.isBelow(id, other));
+    return above ? Result<>() : fail(Error::SecondMeasure, Location::Query, id);
 }
 
 Result<> Cells::setContext(std::span<const std::uint32_t> ids) {
@@ -127,9 +123,8 @@ Result<bool> Cells::isShutOut(const Coordinate& coordinate) {
     HiddenRows& hidden = hiddenRows(cube_);
     if (!coordinate.isGroup || !hidden.any()) return hidden.hides(coordinate.category);
     for (const std::uint32_t id : cube_.state<RollupGroups>().find(coordinate.id())->members) {
-        auto member = cube_.categories.get(id);
-        if (!member) return failed(member);
-        if (auto hides = hidden.hides(*member); !hides || !*hides) return hides;
+        auto member = TRY(cube_.categories.get(id));
+        if (auto hides = hidden.hides(member); !hides || !*hides) return hides;
     }
     return true;
 }
@@ -139,9 +134,8 @@ Result<QmdsValue> Cells::value(std::span<const std::uint32_t> ids, bool alone) {
     if (!asked && asked.error().number == Error::NotVisible) return QmdsValue::absent(State::Denied);
     if (!asked) return failed(asked);
     for (const Coordinate& one : asked->coordinates) {
-        auto shutOut = isShutOut(one);
-        if (!shutOut) return failed(shutOut);
-        if (!*shutOut) continue;
+        auto shutOut = TRY(isShutOut(one));
+        if (!shutOut) continue;
         QmdsValue denied = QmdsValue::absent(State::Denied);
         denied.flags |= NotInCube;
         return denied;

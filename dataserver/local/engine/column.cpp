@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <bit>
+#include <cassert>
 #include <cstring>
 
 namespace local {
@@ -94,6 +95,7 @@ void Column::append(unsigned block, const RowSet& rows) {
     const unsigned count = rows.count();
     if (count == 0 || block >= blocks_.size()) return;
     Block& head = blocks_[block];
+    assert(head.form == Form::Empty);
     const unsigned length = rows.last - rows.first;
     if (count == rowsOf(block)) {
         head.form = Form::Full;

@@ -53,7 +53,7 @@ class Column {
     // `rows` is how many rows the piece has.
     explicit Column(std::uint32_t rows);
 
-    // Blocks come in ascending order; those left out are empty.
+    // Each block once; those left out are empty.
     void append(unsigned block, const RowSet& rows);
 
     std::uint32_t blocks() const { return static_cast<std::uint32_t>(blocks_.size()); }

@@ -19,9 +19,8 @@ Result<std::shared_ptr<const T>> ColumnCache::get(Kind kind, std::uint32_t id, c
         entries_.splice(entries_.begin(), entries_, found->second);
         return std::static_pointer_cast<const T>(found->second->column);
     }
-    Result<T> made = make();
-    if (!made) return failed(made);
-    auto column = std::make_shared<const T>(std::move(*made));
+    auto made = TRY(make());
+    auto column = std::make_shared<const T>(std::move(made));
     add(key, column, column->bytes());
     return column;
 }
@@ -50,14 +49,11 @@ Result<ColumnCache::Rows> ColumnCache::rows(std::uint32_t category, bool own, co
 
 // A parent's rows are those of its children and its own.
 Result<Column> ColumnCache::ownRows(std::uint32_t category, const Piece& piece) {
-    auto record = cube_.categories.get(category);
-    if (!record) return failed(record);
-    auto children = cube_.links.children(*record, Link::Main);
-    if (!children) return failed(children);
-    auto all = rows(category, false, piece);
-    if (!all) return failed(all);
-    if (children->empty()) return **all;
-    return combine(piece, *all, *children, false, &Column::subtract);
+    auto record = TRY(cube_.categories.get(category));
+    auto children = TRY(cube_.links.children(record, Link::Main));
+    auto all = TRY(rows(category, false, piece));
+    if (children.empty()) return *all;
+    return combine(piece, all, children, false, &Column::subtract);
 }
 
 Result<Column> ColumnCache::groupRows(std::uint32_t id, bool own, const Piece& piece) {
@@ -73,9 +69,8 @@ Result<Column> ColumnCache::combine(const Piece& piece, const Rows& begin, const
     if (begin)
         for (unsigned block = 0; block < blocks.size(); ++block) begin->load(block, blocks[block]);
     for (const std::uint32_t category : categories) {
-        auto column = rows(category, own, piece);
-        if (!column) return failed(column);
-        for (unsigned block = 0; block < blocks.size(); ++block) ((**column).*apply)(block, blocks[block]);
+        auto column = TRY(rows(category, own, piece));
+        for (unsigned block = 0; block < blocks.size(); ++block) ((*column).*apply)(block, blocks[block]);
     }
     Column combined(piece.rows);
     for (unsigned block = 0; block < blocks.size(); ++block) combined.append(block, blocks[block]);
@@ -116,9 +111,8 @@ Result<std::shared_ptr<const RowOwners>> ColumnCache::owners(std::uint32_t dimen
     const bool areAll = blocks.first == 0 && blocks.last == piece.blocks();
     if (areAll || places_.contains({Kind::Owners, dimension, piece.partition, piece.number}))
         return owners(dimension, piece);
-    auto some = RowOwners::make(cube_, dimension, piece, blocks);
-    if (!some) return failed(some);
-    return std::make_shared<const RowOwners>(std::move(*some));
+    auto some = TRY(RowOwners::make(cube_, dimension, piece, blocks));
+    return std::make_shared<const RowOwners>(std::move(some));
 }
 
 namespace {

@@ -38,9 +38,8 @@ Result<ValueParts> Conversion::parts(const CellRequest& request, const PartsOf& 
         return walk.total;
     }
     // Its members may overlap, so each period below is taken once.
-    auto periods = periods_.of(cell, *time, Periods::Use::Amounts);
-    if (!periods) return failed(periods);
-    for (const auto* some : {&(*periods)->leaves, &(*periods)->summaries})
+    auto periods = TRY(periods_.of(cell, *time, Periods::Use::Amounts));
+    for (const auto* some : {&periods->leaves, &periods->summaries})
         for (const Coordinate& period : *some) {
             *asked = period;
             TRY(add(cell, walk));
@@ -54,38 +53,29 @@ Result<> Conversion::add(const CellRequest& request, Walk& walk) {
     const Coordinate whole = *cell.on(*timeDimension(cube_));
     if (whole.isCalculated() || std::ranges::find(walk.path, whole.id()) != walk.path.end()) return {};
     const MeasureEntry& measure = cube_.measures[request.measure];
-    auto rate = rateOf(whole.id(), request.currency, whole.isLeaf());
-    if (!rate) return failed(rate);
-    Result<Below> below = *rate || whole.isLeaf() ? Below::Missing : valuesBelow(cube_, measure.id, whole.id());
-    if (!below) return failed(below);
-    if (*below == Below::Own || *below == Below::Shared) return addBelow(cell, whole, *below == Below::Own, walk);
+    auto rate = TRY(rateOf(whole.id(), request.currency, whole.isLeaf()));
+    auto below = TRY(rate || whole.isLeaf() ? Below::Missing : valuesBelow(cube_, measure.id, whole.id()));
+    if (below == Below::Own || below == Below::Shared) return addBelow(cell, whole, below == Below::Own, walk);
     cell.currency = 0;
-    auto parts = walk.stored(cell);
-    if (!parts) return failed(parts);
-    Number& amount = parts->front();
+    auto parts = TRY(walk.stored(cell));
+    Number& amount = parts.front();
     if (amount.present()) {
-        auto converted = *rate ? convert(amount, whole.id(), request.currency, **rate, measure)
-                               : convertAtMean(amount, whole, request.currency, measure);
-        if (!converted) return failed(converted);
-        amount = *converted;
+        amount = TRY(rate ? convert(amount, whole.id(), request.currency, *rate, measure)
+                          : convertAtMean(amount, whole, request.currency, measure));
     }
-    measures_.add(measure, walk.total, *parts);
+    measures_.add(measure, walk.total, parts);
     return {};
 }
 
 Result<> Conversion::addBelow(CellRequest& cell, const Coordinate& whole, bool own, Walk& walk) {
     Coordinate& period = *cell.on(*timeDimension(cube_));
-    Result<bool> filed = own ? periods_.hasRows(whole) : false;
-    if (!filed) return failed(filed);
+    auto filed = TRY(own ? periods_.hasRows(whole) : false);
     period.ownRows = true;
-    if (*filed) TRY(add(cell, walk));
-    auto children = cube_.links.children(whole.category, Link::Main);
-    if (!children) return failed(children);
+    if (filed) TRY(add(cell, walk));
+    auto children = TRY(cube_.links.children(whole.category, Link::Main));
     walk.path.push_back(whole.id());
-    for (const std::uint32_t child : *children) {
-        auto one = coordinateOf(cube_, child);
-        if (!one) return failed(one);
-        period = *one;
+    for (const std::uint32_t child : children) {
+        period = TRY(coordinateOf(cube_, child));
         TRY(add(cell, walk));
     }
     walk.path.pop_back();
@@ -128,16 +118,14 @@ double unitOf(const CurrencyEntry& currency, const MeasureRecord& measure) {
 Result<Number> Conversion::convert(const Number& amount, std::uint32_t period, std::uint32_t currency, double rate,
                                    const MeasureRecord& measure) {
     if (rate == 0) return Number::absent(State::Missing);
-    auto entry = cube_.currencies.primary(currency);
-    if (!entry) return failed(entry);
-    const double unit = unitOf(**entry, measure);
+    auto entry = TRY(cube_.currencies.primary(currency));
+    const double unit = unitOf(*entry, measure);
     double value = amount.toDouble();
-    if ((*entry)->flags & qmds::CurrencyIsEuro) return qmds::realResult(rounded(value / std::fabs(rate) * unit) / unit);
+    if (entry->flags & qmds::CurrencyIsEuro) return qmds::realResult(rounded(value / std::fabs(rate) * unit) / unit);
     if (rate < 0) {
-        auto reference = referenceRate(period);
-        if (!reference) return failed(reference);
-        if (*reference == 0) return Number::absent(State::DivisionByZero);
-        value = rounded(value / *reference * 1000) * 0.001;
+        auto reference = TRY(referenceRate(period));
+        if (reference == 0) return Number::absent(State::DivisionByZero);
+        value = rounded(value / reference * 1000) * 0.001;
     }
     return qmds::realResult(rounded(unit * value * std::fabs(rate)) / unit);
 }
@@ -147,17 +135,15 @@ Result<Number> Conversion::convert(const Number& amount, std::uint32_t period, s
 Result<Number> Conversion::convertAtMean(const Number& amount, const Coordinate& period, std::uint32_t currency,
                                          const MeasureRecord& measure) {
     if (period.category.children == 0) return amount;
-    auto entry = cube_.currencies.primary(currency);
-    if (!entry) return failed(entry);
+    auto entry = TRY(cube_.currencies.primary(currency));
     const std::pair key{period.id(), currency};
     auto known = meanRates_.find(key);
     if (known == meanRates_.end()) {
-        auto mean = meanRate(period, **entry);
-        if (!mean) return failed(mean);
-        known = meanRates_.emplace(key, *mean).first;
+        auto mean = TRY(meanRate(period, *entry));
+        known = meanRates_.emplace(key, mean).first;
     }
     if (known->second == 0) return Number::absent(State::Missing);
-    const double unit = unitOf(**entry, measure);
+    const double unit = unitOf(*entry, measure);
     return qmds::realResult(rounded(unit * amount.toDouble() * known->second) / unit);
 }
 
@@ -165,21 +151,18 @@ Result<Number> Conversion::convertAtMean(const Number& amount, const Coordinate&
 Result<double> Conversion::meanRate(const Coordinate& summary, const CurrencyEntry& currency) {
     Coordinate whole = summary;
     whole.ownRows = false;
-    auto periods = periods_.below(whole);
-    if (!periods) return failed(periods);
+    auto periods = TRY(periods_.below(whole));
     double sum = 0;
     std::size_t counted = 0;
-    for (const Coordinate& period : periods->leaves) {
-        auto rate = rateOf(period.id(), currency.number, true);
-        if (!rate) return failed(rate);
-        double factor = std::fabs(rate->value_or(1));
+    for (const Coordinate& period : periods.leaves) {
+        auto rate = TRY(rateOf(period.id(), currency.number, true));
+        double factor = std::fabs(rate.value_or(1));
         if (factor == 0) continue;
         if (currency.flags & qmds::CurrencyIsEuro) {
             factor = 1 / factor;
-        } else if (rate->value_or(1) < 0) {
-            auto reference = referenceRate(period.id());
-            if (!reference) return failed(reference);
-            factor /= *reference;
+        } else if (rate.value_or(1) < 0) {
+            auto reference = TRY(referenceRate(period.id()));
+            factor /= reference;
         }
         sum += factor;
         ++counted;

@@ -89,18 +89,16 @@ Result<bool> CrosstabPass::run(const Crosstab& crosstab, Portions& found) {
         axis.dimension = asked.dimension;
         job.steps.emplace_back(asked, axis);
     }
-    auto isKnown = addUpperTotals(job);
-    if (!isKnown) return isKnown;
-    auto parts = *isKnown ? std::vector<StoredCells::Part>() : stored_.partsOf(crosstab.common);
-    if (!parts) return failed(parts);
+    auto isKnown = TRY(addUpperTotals(job));
+    auto parts = TRY(isKnown ? std::vector<StoredCells::Part>() : stored_.partsOf(crosstab.common));
     std::uint64_t cells = 1;
     std::vector<std::size_t> dimensions;
     for (const CellAxis& axis : job.axes) {
         cells *= axis.categories.size();
         dimensions.push_back(axis.dimension);
     }
-    if (cells < TRY(stored_.cellsToSelect(dimensions, *parts))) return false;
-    for (const StoredCells::Part& part : *parts) {
+    if (cells < TRY(stored_.cellsToSelect(dimensions, parts))) return false;
+    for (const StoredCells::Part& part : parts) {
         if (!goesOn_()) return fail(Error::Interrupted, Location::Query);
         auto done = addPiece(job, part);
         if (!done || !*done) return done;

@@ -44,8 +44,7 @@ Result<> apply(CubeConnection& cube, const Setting& setting) {
     if (!measure) return fail(Error::NameNotFound, Location::Measure, setting.measure);
     if (!measure->visible && !cube.isUpdatable()) return fail(Error::NotVisible, Location::Object, measure->id);
     if (setting.currency != 0) {
-        auto currency = cube.currencies.primary(setting.currency);
-        if (!currency) return failed(currency);
+        TRY(cube.currencies.primary(setting.currency));
         if (setting.currency != cube.main.defaultCurrency && !isConvertible(measure->rollup))
             return fail(Error::NotConvertible, Location::Object, measure->id);
     }

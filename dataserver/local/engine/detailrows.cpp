@@ -26,6 +26,14 @@ void RowStream::select(unsigned block, RowSet& rows) const {
 
 namespace {
 
+RowQuery rowsOf(const DetailQuery& query, const DetailColumn& column) {
+    RowQuery rows;
+    rows.column = column.stored.owner;
+    rows.categories = query.categories;
+    std::ranges::sort(rows.categories);
+    return rows;
+}
+
 // Member by member, each with the queries as it understands them.
 Result<> forEachPieceOfMembers(CubeConnection& cube, std::span<const DetailQuery> queries,
                                std::span<const std::uint32_t> dimensions,
@@ -38,9 +46,7 @@ Result<> forEachPieceOfMembers(CubeConnection& cube, std::span<const DetailQuery
     for (std::size_t query = 0; query < queries.size(); ++query)
         for (std::size_t column = 0; column < queries[query].columns.size(); ++column) {
             places.push_back({query, column});
-            RowQuery& one = rows.emplace_back();
-            one.column = queries[query].columns[column].stored.owner;
-            one.categories = queries[query].categories;
+            rows.push_back(rowsOf(queries[query], queries[query].columns[column]));
         }
     Members& members = cube.virtualCube->members;
     return cube.virtualCube->cells.forEachMember(
@@ -85,13 +91,9 @@ Result<> forEachPiece(CubeConnection& cube, std::span<const DetailQuery> queries
     std::vector<Wanted> all;
     for (std::size_t query = 0; query < queries.size(); ++query)
         for (const DetailColumn& column : queries[query].columns) {
-            Wanted wanted{query, &column, {}, {}};
-            wanted.rows.column = column.stored.owner;
+            Wanted wanted{query, &column, rowsOf(queries[query], column), {}};
             wanted.rows.partition = RowQuery::AllDetails;
-            wanted.rows.categories = queries[query].categories;
-            auto parts = stored.partsOf(wanted.rows);
-            if (!parts) return failed(parts);
-            wanted.parts = std::move(*parts);
+            wanted.parts = TRY(stored.partsOf(wanted.rows));
             all.push_back(std::move(wanted));
         }
     for (std::size_t number = 0; !all.empty() && number < all.front().parts.size(); ++number) {
@@ -99,17 +101,15 @@ Result<> forEachPiece(CubeConnection& cube, std::span<const DetailQuery> queries
         piece.piece = all.front().parts[number].piece;
         for (const Wanted& wanted : all) {
             const StoredCells::Part& part = wanted.parts[number];
-            auto values = stored.columns().values(wanted.rows.column, part.piece);
-            if (!values) return failed(values);
-            if ((*values)->isEmpty()) continue;
+            auto values = TRY(stored.columns().values(wanted.rows.column, part.piece));
+            if (values->isEmpty()) continue;
             auto stream = std::ranges::find_if(
                 piece.streams, [&](const RowStream& one) { return one.takes(wanted.query, part.copiesBelow); });
             if (stream == piece.streams.end()) {
-                auto rows = stored.select(wanted.rows, part);
-                if (!rows) return failed(rows);
-                stream = piece.streams.insert(stream, RowStream(wanted.query, part.copiesBelow, std::move(*rows)));
+                auto rows = TRY(stored.select(wanted.rows, part));
+                stream = piece.streams.insert(stream, RowStream(wanted.query, part.copiesBelow, std::move(rows)));
             }
-            stream->add({wanted.column, std::move(*values)});
+            stream->add({wanted.column, std::move(values)});
         }
         RowOwners::Blocks used{piece.piece.blocks(), 0};
         for (const RowStream& stream : piece.streams)
@@ -117,9 +117,8 @@ Result<> forEachPiece(CubeConnection& cube, std::span<const DetailQuery> queries
                 used = {std::min(used.first, block), std::max(used.last, block + 1)};
         if (used.last == 0) continue;
         for (const std::uint32_t dimension : dimensions) {
-            auto owners = stored.columns().owners(dimension, piece.piece, used);
-            if (!owners) return failed(owners);
-            piece.owners.push_back(std::move(*owners));
+            auto owners = TRY(stored.columns().owners(dimension, piece.piece, used));
+            piece.owners.push_back(std::move(owners));
         }
         TRY(use(piece));
     }

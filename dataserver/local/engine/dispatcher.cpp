@@ -73,9 +73,8 @@ Result<> Dispatcher::collect(const CellRequest& request, std::vector<RowQuery>& 
 }
 
 Result<Number> Dispatcher::compute(CellRequest request, bool alongTime) {
-    auto ready = prepare(cube_, request);
-    if (!ready) return failed(ready);
-    if (!*ready) return Number::absent(State::Missing);
+    auto ready = TRY(prepare(cube_, request));
+    if (!ready) return Number::absent(State::Missing);
     if (const Coordinate* calculated = governing(request)) return calculatedCategory(request, *calculated);
 
     const MeasureEntry& measure = measureOf(request);
@@ -86,9 +85,8 @@ Result<Number> Dispatcher::compute(CellRequest request, bool alongTime) {
         if (!rollup && !isCalculatedFromTotals(measure))
             return fail(Error::InvalidTimeRollup, Location::Query, measure.id);
         if (rollup && rollup->kind >= RollupKind::FirstPeriod && rollup->kind <= RollupKind::CurrentPeriod) {
-            auto replaced = periods_.replace(request, *time, rollup->kind);
-            if (!replaced) return failed(replaced);
-            return *replaced ? compute(std::move(request), false) : Number::absent(State::Missing);
+            auto replaced = TRY(periods_.replace(request, *time, rollup->kind));
+            return replaced ? compute(std::move(request), false) : Number::absent(State::Missing);
         }
         if (rollup && !rollup->same) return overPeriods(request, *time, rollup->kind);
     }
@@ -102,9 +100,8 @@ Result<Number> Dispatcher::compute(CellRequest request, bool alongTime) {
     const Number value = measures_.finish(measure, *parts);
     const bool isMissing = value.state == State::Missing || value.state == NotRead;
     if (measure.rollup != static_cast<std::uint16_t>(RollupKind::None) || !isMissing) return value;
-    auto replaced = replaceByOnlyMembers(request);
-    if (!replaced) return failed(replaced);
-    return *replaced ? compute(std::move(request), false) : value;
+    auto replaced = TRY(replaceByOnlyMembers(request));
+    return replaced ? compute(std::move(request), false) : value;
 }
 
 }  // namespace local

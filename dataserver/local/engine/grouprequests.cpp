@@ -41,38 +41,33 @@ Result<std::vector<RollupGroup>> byDimension(CubeConnection& cube, std::span<con
 // The tree that a category belongs to, named by its top: the root of the dimension, or the uppermost special category.
 Result<QmdsId> hierarchyOf(CubeConnection& cube, QmdsId id) {
     if (const RollupGroup* group = cube.state<RollupGroups>().find(id)) id = group->members.front();
-    auto category = cube.categories.get(id);
-    if (!category) return failed(category);
-    const DimensionEntry* dimension = cube.dimensions.find(category->dimension);
-    if (!dimension) return fail(Error::WrongRecord, Location::Dimension, category->dimension);
-    if (!isSpecial(*category)) return dimension->root;
+    CategoryRecord category = TRY(cube.categories.get(id));
+    const DimensionEntry* dimension = cube.dimensions.find(category.dimension);
+    if (!dimension) return fail(Error::WrongRecord, Location::Dimension, category.dimension);
+    if (!isSpecial(category)) return dimension->root;
     std::vector<QmdsId> path;
-    while (std::ranges::find(path, category->id) == path.end()) {
-        path.push_back(category->id);
-        auto parents = cube.links.parents(*category, Link::Main);
-        if (!parents) return failed(parents);
-        for (const QmdsId parent : *parents) {
-            auto above = cube.categories.get(parent);
-            if (!above) return failed(above);
-            if (!isSpecial(*above)) continue;
+    while (std::ranges::find(path, category.id) == path.end()) {
+        path.push_back(category.id);
+        const auto parents = TRY(cube.links.parents(category, Link::Main));
+        for (const QmdsId parent : parents) {
+            const CategoryRecord above = TRY(cube.categories.get(parent));
+            if (!isSpecial(above)) continue;
             category = above;
             break;
         }
     }
-    return category->id;
+    return category.id;
 }
 
 }  // namespace
 
 Result<std::vector<MadeGroup>> makeGroups(CubeConnection& cube, std::span<const std::uint32_t> ids) {
-    auto groups = byDimension(cube, ids);
-    if (!groups) return failed(groups);
+    auto groups = TRY(byDimension(cube, ids));
     std::vector<MadeGroup> made;
-    for (RollupGroup& one : *groups) {
-        auto hierarchy = hierarchyOf(cube, one.members.front());
-        if (!hierarchy) return failed(hierarchy);
+    for (RollupGroup& one : groups) {
+        auto hierarchy = TRY(hierarchyOf(cube, one.members.front()));
         const std::uint32_t dimension = one.dimension;
-        made.push_back({cube.state<RollupGroups>().idOf(std::move(one)), dimension, *hierarchy});
+        made.push_back({cube.state<RollupGroups>().idOf(std::move(one)), dimension, hierarchy});
     }
     return made;
 }
@@ -160,13 +155,11 @@ QmdsStatus qmdsmvIntersectCtgLists(void* driver, QmdsConnection connection, cons
         };
         for (const QmdsId one : idList(first))
             for (const QmdsId other : idList(second)) {
-                auto below = cube.links.isBelowByAnyLink(one, other);
-                if (!below) return failed(below);
-                auto above = cube.links.isBelowByAnyLink(other, one);
-                if (!above) return failed(above);
-                if (*below)
+                auto below = TRY(cube.links.isBelowByAnyLink(one, other));
+                auto above = TRY(cube.links.isBelowByAnyLink(other, one));
+                if (below)
                     add(other);
-                else if (*above)
+                else if (above)
                     add(one);
             }
         *result = giveList(common);
@@ -177,9 +170,8 @@ QmdsStatus qmdsmvIntersectCtgLists(void* driver, QmdsConnection connection, cons
 QmdsStatus qmdsmvGetCategoryHierarchyId(void* driver, QmdsConnection connection, QmdsId category, QmdsId* hierarchy) {
     return operation(driver, connection, Location::Category, [&](CubeConnection& cube) -> Result<> {
         if (!hierarchy) return fail(Error::InvalidArgument, Location::Category);
-        auto found = hierarchyOf(cube, category);
-        if (!found) return failed(found);
-        *hierarchy = *found;
+        auto found = TRY(hierarchyOf(cube, category));
+        *hierarchy = found;
         return {};
     });
 }

@@ -1,6 +1,7 @@
 #include "dataserver/local/engine/manycells.h"
 
 #include <algorithm>
+#include <cassert>
 
 #include "dataserver/local/context.h"
 #include "dataserver/local/engine/listedcells.h"
@@ -112,6 +113,7 @@ Result<> ManyCells::computeOthers(std::span<const std::uint32_t> cells, std::spa
 }
 
 Result<> ManyCells::compute(std::span<QmdsValue> values) {
+    assert(values.size() == size());
     constexpr std::size_t FewCells = 24;
     if (const auto lists = size() < FewCells ? std::nullopt : listsOf(ids_, ends_))
         return ListedCells(cube_, goesOn_).compute(*lists, values);
@@ -119,6 +121,7 @@ Result<> ManyCells::compute(std::span<QmdsValue> values) {
 }
 
 Result<> ManyCells::computeEach(std::span<QmdsValue> values) {
+    assert(values.size() == size());
     auto contextIsPlain = TRY(plainIds_.setContext(all_.context().categories));
     std::vector<std::uint32_t> others;
     for (std::size_t cell = 0; cell < size(); ++cell)

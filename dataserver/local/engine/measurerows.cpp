@@ -114,10 +114,9 @@ Result<ValueParts> MeasureRows::read(const CellRequest& request, RowSource& rows
     if (holdsSingleCells(cube_)) {
         std::vector<std::uint32_t> ids{measure.id};
         for (const Coordinate& one : request.coordinates) ids.push_back(one.id());
-        auto cell = rows.cell(std::move(ids));
-        if (!cell) return failed(cell);
+        auto cell = TRY(rows.cell(std::move(ids)));
         // Where nothing is, there are no categories to count.
-        parts[0] = countsCategories && cell->state == State::Missing ? Number::ofInteger(0) : *cell;
+        parts[0] = countsCategories && cell.state == State::Missing ? Number::ofInteger(0) : cell;
         return parts;
     }
     auto query = rowsOf(request);
@@ -126,13 +125,12 @@ Result<ValueParts> MeasureRows::read(const CellRequest& request, RowSource& rows
     for (std::size_t i = 0; i < columns.size() && i < parts.size(); ++i) {
         query->column = columns[i].owner;
         query->fold = foldOf(columns[i]);
-        auto total = countsCategories ? rows.countCategories(*query) : rows.total(*query);
-        if (!total) return failed(total);
+        auto total = TRY(countsCategories ? rows.countCategories(*query) : rows.total(*query));
         if (!countsCategories)
-            parts[i] = total->number(query->fold, columns[i].decimals);
+            parts[i] = total.number(query->fold, columns[i].decimals);
         else
-            parts[i] = total->failed == 0 ? Number::ofInteger(static_cast<std::int64_t>(total->rows))
-                                          : Number::absent(static_cast<State>(total->failed));
+            parts[i] = total.failed == 0 ? Number::ofInteger(static_cast<std::int64_t>(total.rows))
+                                         : Number::absent(static_cast<State>(total.failed));
     }
     return parts;
 }

@@ -24,9 +24,8 @@ Result<std::shared_ptr<const Periods::Found>> Periods::of(const CellRequest& req
     }
     std::shared_ptr<const Found>& known = known_[key];
     if (!known) {
-        auto found = find(measure, asked, use);
-        if (!found) return failed(found);
-        known = std::make_shared<const Found>(std::move(*found));
+        auto found = TRY(find(measure, asked, use));
+        known = std::make_shared<const Found>(std::move(found));
     }
     return known;
 }
@@ -37,45 +36,38 @@ Result<Periods::Found> Periods::find(std::uint32_t measure, const std::vector<Co
     if (asked.empty()) return found;
     const auto add = [&](std::vector<Coordinate>& to, const Coordinate& period) -> Result<> {
         for (std::size_t i = 1; i < asked.size(); ++i) {
-            auto covered = covers(cube_, asked[i], period);
-            if (!covered) return failed(covered);
-            if (!*covered) return {};
+            auto covered = TRY(covers(cube_, asked[i], period));
+            if (!covered) return {};
         }
         to.push_back(period);
         return {};
     };
     std::unordered_set<std::uint32_t> seen;
-    auto members = asked[0].isGroup ? membersOf(cube_, asked[0]) : std::vector{asked[0].id()};
-    if (!members) return failed(members);
-    std::vector<std::uint32_t> open(members->rbegin(), members->rend());
+    auto members = TRY(asked[0].isGroup ? membersOf(cube_, asked[0]) : std::vector{asked[0].id()});
+    std::vector<std::uint32_t> open(members.rbegin(), members.rend());
     while (!open.empty()) {
         const std::uint32_t id = open.back();
         open.pop_back();
         if (!seen.insert(id).second) continue;
-        auto period = coordinateOf(cube_, id);
-        if (!period) return failed(period);
-        if (period->isCalculated()) continue;
-        auto hidden = use == Use::Values ? isLeftOut(period->category) : false;
-        if (!hidden) return failed(hidden);
-        if (*hidden) continue;
-        Result<Below> below = period->isLeaf() || measure == 0 ? Below::Own : valuesBelow(cube_, measure, id);
-        if (!below) return failed(below);
-        auto children = cube_.links.children(period->category, Link::Main);
-        if (!children) return failed(children);
+        auto period = TRY(coordinateOf(cube_, id));
+        if (period.isCalculated()) continue;
+        auto hidden = TRY(use == Use::Values ? isLeftOut(period.category) : false);
+        if (hidden) continue;
+        auto below = TRY(period.isLeaf() || measure == 0 ? Below::Own : valuesBelow(cube_, measure, id));
+        auto children = TRY(cube_.links.children(period.category, Link::Main));
         // Rows of a removed period belong to none, and those above it may be left without any below.
-        const bool isLeaf = !isRemnant(id) && std::ranges::all_of(*children, isRemnant);
-        if (children->empty() && isSpecial(period->category)) continue;  // it has lost its members
-        if (isLeaf || *below == Below::Missing || (*below == Below::Same && use == Use::Amounts)) {
-            period->ownRows = isLeaf && !children->empty();
-            TRY(add(found.leaves, *period));
-            if (!period->ownRows) continue;
+        const bool isLeaf = !isRemnant(id) && std::ranges::all_of(children, isRemnant);
+        if (children.empty() && isSpecial(period.category)) continue;  // it has lost its members
+        if (isLeaf || below == Below::Missing || (below == Below::Same && use == Use::Amounts)) {
+            period.ownRows = isLeaf && !children.empty();
+            TRY(add(found.leaves, period));
+            if (!period.ownRows) continue;
         }
-        open.insert(open.end(), children->rbegin(), children->rend());
+        open.insert(open.end(), children.rbegin(), children.rend());
         if (isLeaf) continue;
-        Result<bool> filed = *below == Below::Own && use != Use::Order ? hasRows(*period) : false;
-        if (!filed) return failed(filed);
-        period->ownRows = true;
-        if (*filed) TRY(add(found.summaries, *period));
+        auto filed = TRY(below == Below::Own && use != Use::Order ? hasRows(period) : false);
+        period.ownRows = true;
+        if (filed) TRY(add(found.summaries, period));
     }
     return found;
 }
@@ -89,9 +81,7 @@ Result<bool> Periods::isLeftOut(const CategoryRecord& period) {
 
 Result<bool> Periods::hasRows(const Coordinate& period) {
     if (!withRows_) {
-        auto categories = stored_.categoriesWithRows(period.category.dimension);
-        if (!categories) return failed(categories);
-        withRows_ = std::move(*categories);
+        withRows_ = TRY(stored_.categoriesWithRows(period.category.dimension));
     }
     return std::ranges::binary_search(*withRows_, period.id());
 }
@@ -106,46 +96,37 @@ Result<bool> Periods::replace(CellRequest& request, std::size_t time, RollupKind
                                                             : category.currentPeriod;
     bool isKnown = !asked->isGroup && std::ranges::count(request.coordinates, time, &Coordinate::dimension) == 1;
     if (isKnown && period != 0) {
-        auto record = cube_.categories.get(period);
-        if (!record) return failed(record);
-        auto leftOut = isLeftOut(*record);
-        if (!leftOut) return failed(leftOut);
-        isKnown = !*leftOut;
+        auto record = TRY(cube_.categories.get(period));
+        auto leftOut = TRY(isLeftOut(record));
+        isKnown = !leftOut;
     }
     if (!isKnown) {
-        auto found = periodOfGroup(request, time, kind);
-        if (!found) return failed(found);
-        period = *found;
+        period = TRY(periodOfGroup(request, time, kind));
     }
     if (period == 0) return false;
-    auto found = coordinateOf(cube_, period);
-    if (!found) return failed(found);
+    auto found = TRY(coordinateOf(cube_, period));
     std::erase_if(request.coordinates, [time](const Coordinate& one) { return one.dimension == time; });
-    request.coordinates.push_back(std::move(*found));
+    request.coordinates.push_back(std::move(found));
     return true;
 }
 
 // What the members of a group, or several coordinates, have in common has no order of its own; the whole time dimension
 // has. So with what a user may see of a period.
 Result<std::uint32_t> Periods::periodOfGroup(const CellRequest& request, std::size_t time, RollupKind kind) {
-    auto asked = of(request, time, Use::Order);
-    if (!asked) return failed(asked);
+    auto asked = TRY(of(request, time, Use::Order));
     std::unordered_set<std::uint32_t> members;
-    for (const Coordinate& one : (*asked)->leaves) {
-        auto leftOut = isLeftOut(one.category);
-        if (!leftOut) return failed(leftOut);
-        if (!*leftOut) members.insert(one.id());
+    for (const Coordinate& one : asked->leaves) {
+        auto leftOut = TRY(isLeftOut(one.category));
+        if (!leftOut) members.insert(one.id());
     }
     const auto isMember = [&members](std::uint32_t id) { return members.contains(id); };
     if (kind == RollupKind::CurrentPeriod) return isMember(cube_.main.currentPeriod) ? cube_.main.currentPeriod : 0;
-    auto root = coordinateOf(cube_, cube_.dimensions[time].root);
-    if (!root) return failed(root);
+    auto root = TRY(coordinateOf(cube_, cube_.dimensions[time].root));
     CellRequest whole;
-    whole.coordinates.push_back(*root);
-    auto all = of(whole, time, Use::Order);
-    if (!all) return failed(all);
+    whole.coordinates.push_back(root);
+    auto all = TRY(of(whole, time, Use::Order));
     std::vector<std::uint32_t> ids;
-    for (const Coordinate& one : (*all)->leaves) ids.push_back(one.id());
+    for (const Coordinate& one : all->leaves) ids.push_back(one.id());
     if (kind == RollupKind::LastPeriod) std::ranges::reverse(ids);
     const auto found = std::ranges::find_if(ids, isMember);
     return found == ids.end() ? 0 : *found;

@@ -1,6 +1,7 @@
 #include "dataserver/local/engine/placepass.h"
 
 #include <algorithm>
+#include <cassert>
 
 #include "dataserver/local/engine/placesums.h"
 
@@ -114,6 +115,7 @@ Result<> addUpByPlace(std::span<CellAxis> axes, Fold fold, const Selection& sele
                       const std::function<bool()>& goesOn,
                       const std::function<void(std::uint64_t place, const Total& total, unsigned worker)>& use) {
     const std::uint64_t places = axes.empty() ? 1 : axes.back().stride * axes.back().places;
+    assert(axes.size() < 2 || axes[1].stride == axes[0].places);
     const bool sideBySide = axes.empty() || (places <= MostPlaces && places <= PlacesOfRow * estimateRows(selection));
     const Pass pass{axes, places, selection, values, goesOn, use};
     bool finished = false;

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <bit>
+#include <cassert>
 #include <cstddef>
 #include <cstdint>
 #include <vector>
@@ -16,6 +17,7 @@ class PlaceTable {
     void add(std::uint32_t place) {
         Entry& entry = entries_[find(entries_, place)];
         if (entry.number != 0) return;
+        assert(2 * size_ < entries_.size());  // else a search would never end
         entry = {place, ++size_};
     }
     std::uint32_t size() const { return size_; }

@@ -24,11 +24,10 @@ Result<bool> PlainIds::setContext(std::span<const std::uint32_t> categories) {
             named = id;
             continue;
         }
-        auto lower = within(common, named, one, id);
-        if (!lower) return failed(lower);
-        if (!lower->plain) return false;
-        if (lower->category == one.category) named = id;
-        common = *lower;
+        auto lower = TRY(within(common, named, one, id));
+        if (!lower.plain) return false;
+        if (lower.category == one.category) named = id;
+        common = lower;
     }
     for (std::size_t i = 0; i < cube_.dimensions.size(); ++i) {
         const DimensionEntry& dimension = cube_.dimensions[i];
@@ -84,14 +83,11 @@ Result<PlainIds::Id> PlainIds::within(const Id& context, std::uint32_t contextId
     if (one.category == 0) {
         lower = context;
     } else if (context.category != 0 && context.category != one.category) {
-        auto upper = coordinateOf(cube_, contextId), other = coordinateOf(cube_, id);
-        if (!upper) return failed(upper);
-        if (!other) return failed(other);
-        auto isBelow = TRY(covers(cube_, *upper, *other));
+        const Coordinate upper = TRY(coordinateOf(cube_, contextId)), other = TRY(coordinateOf(cube_, id));
+        const bool isBelow = TRY(covers(cube_, upper, other));
         if (!isBelow) {
-            auto isAbove = covers(cube_, *other, *upper);
-            if (!isAbove) return failed(isAbove);
-            lower = *isAbove ? context : Id{};
+            const bool isAbove = TRY(covers(cube_, other, upper));
+            lower = isAbove ? context : Id{};
         }
     }
     lower.reverses = reverses;

@@ -21,9 +21,8 @@ QmdsStatus qmdsmvQuery(void* driver, QmdsConnection connection, const QmdsId* ca
         if (!value) return fail(Error::InvalidArgument, Location::Query);
         Cells& cells = cellsOf(cube);
         TRY(cells.begin());
-        auto result = cells.value(idList(categories));
-        if (!result) return failed(result);
-        *value = *result;
+        auto result = TRY(cells.value(idList(categories)));
+        *value = result;
         return {};
     }));
 }

@@ -217,11 +217,9 @@ Result<> RowOwners::findAbove(CubeConnection& cube) {
         above_.push_back(categories_[owner]);
         // Each one found is asked for its parents in turn; there are few, so looking through them is quick.
         for (std::size_t next = begin; next < above_.size(); ++next) {
-            auto record = cube.categories.get(above_[next]);
-            if (!record) return failed(record);
-            auto parents = cube.links.parents(*record, Link::Main);
-            if (!parents) return failed(parents);
-            for (const std::uint32_t parent : *parents)
+            auto record = TRY(cube.categories.get(above_[next]));
+            auto parents = TRY(cube.links.parents(record, Link::Main));
+            for (const std::uint32_t parent : parents)
                 if (std::find(above_.begin() + static_cast<std::ptrdiff_t>(begin), above_.end(), parent) ==
                     above_.end())
                     above_.push_back(parent);

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <atomic>
 #include <bit>
+#include <cassert>
 #include <cstring>
 
 #include "dataserver/cubestore/checksum.h"
@@ -39,14 +40,14 @@ const Total* StoredCells::find(const RowQuery& query) const {
 // Whether a partition has any value of the column.
 Result<bool> StoredCells::holds(std::uint32_t column, const PartitionRecord& partition) {
     for (const Piece& piece : piecesOf(partition)) {
-        auto values = columns_.values(column, piece);
-        if (!values) return failed(values);
-        if (!(*values)->isEmpty()) return true;
+        auto values = TRY(columns_.values(column, piece));
+        if (!values->isEmpty()) return true;
     }
     return false;
 }
 
 Result<std::vector<StoredCells::Part>> StoredCells::partsOf(const RowQuery& query) {
+    assert(std::ranges::is_sorted(query.categories));
     std::vector<Part> parts;
     for (const PartitionEntry& partition : cube_.partitions) {
         if (query.partition != RowQuery::AllDetails && query.partition != partition.number) continue;
@@ -54,9 +55,8 @@ Result<std::vector<StoredCells::Part>> StoredCells::partsOf(const RowQuery& quer
         if (query.partition == RowQuery::AllDetails)
             for (const PartitionEntry& finer : cube_.partitions) {
                 if (finer.head == 0 || finer.level <= partition.level) continue;
-                auto held = holds(query.column, finer);
-                if (!held) return failed(held);
-                if (*held) copies.push_back(finer.head);
+                auto held = TRY(holds(query.column, finer));
+                if (held) copies.push_back(finer.head);
             }
         for (const Piece& piece : piecesOf(partition)) parts.push_back({piece, copies});
     }
@@ -66,19 +66,16 @@ Result<std::vector<StoredCells::Part>> StoredCells::partsOf(const RowQuery& quer
 Result<Selection> StoredCells::select(const RowQuery& query, const Part& part) {
     Selection selection(part.piece.rows);
     for (const std::uint32_t category : query.categories) {
-        auto rows = columns_.rows(category, query.ownRows || category == query.filedAt, part.piece);
-        if (!rows) return failed(rows);
-        selection.restrictTo(std::move(*rows));
+        auto rows = TRY(columns_.rows(category, query.ownRows || category == query.filedAt, part.piece));
+        selection.restrictTo(std::move(rows));
     }
     for (const std::uint32_t head : part.copiesBelow) {
-        auto rows = columns_.rows(head, false, part.piece);
-        if (!rows) return failed(rows);
-        selection.leaveOut(std::move(*rows));
+        auto rows = TRY(columns_.rows(head, false, part.piece));
+        selection.leaveOut(std::move(rows));
     }
     if (maskOf_) {
-        auto mask = maskOf_(part.piece);
-        if (!mask) return failed(mask);
-        selection.setMask(std::move(*mask));
+        auto mask = TRY(maskOf_(part.piece));
+        selection.setMask(std::move(mask));
     }
     return selection;
 }
@@ -95,11 +92,10 @@ Result<std::uint64_t> StoredCells::cellsToSelect(std::span<const std::size_t> di
 Result<Total> StoredCells::total(const RowQuery& query) {
     if (const Total* known = find(query)) return *known;
     if (!isMasked()) {
-        auto upper = cube_.state<UpperTotals>().total(query);
-        if (!upper) return failed(upper);
-        if (*upper) {
-            keep(query, **upper);
-            return **upper;
+        auto upper = TRY(cube_.state<UpperTotals>().total(query));
+        if (upper) {
+            keep(query, *upper);
+            return *upper;
         }
     }
     if (cube_.virtualCube) {
@@ -108,24 +104,21 @@ Result<Total> StoredCells::total(const RowQuery& query) {
         keep(query, united->front());
         return united->front();
     }
-    auto parts = partsOf(query);
-    if (!parts) return failed(parts);
+    auto parts = TRY(partsOf(query));
     std::vector<Total> totals(workers());
-    for (const Part& part : *parts) {
-        auto selection = select(query, part);
-        if (!selection) return failed(selection);
-        const auto blocks = selection->blocks();
+    for (const Part& part : parts) {
+        auto selection = TRY(select(query, part));
+        const auto blocks = selection.blocks();
         blocksSelected_ += blocks.size() - std::min<std::uint64_t>(blocks.size(), BlocksOfAnyCell);
-        auto values = columns_.values(query.column, part.piece, blocks);
-        if (!values) return failed(values);
-        if ((*values)->isEmpty() && !selection->mayDeny()) continue;
+        auto values = TRY(columns_.values(query.column, part.piece, blocks));
+        if (values->isEmpty() && !selection.mayDeny()) continue;
         runBlocks(blocks, [&](std::span<const std::uint16_t> blocks, unsigned worker) {
             Total total;
             RowSet rows;
             bool denied = false;
             for (const unsigned block : blocks) {
-                selection->select(block, rows, denied);
-                addRows((*values)->block(block), rows, query.fold, total);
+                selection.select(block, rows, denied);
+                addRows(values->block(block), rows, query.fold, total);
             }
             if (denied) total.failed = std::max(total.failed, static_cast<std::uint8_t>(qmds::State::Denied));
             totals[worker].merge(total);
@@ -146,9 +139,8 @@ class CountedCategories {
         counted.ofOwner_.resize(owners.owners());
         for (std::size_t owner = 1; owner < owners.owners(); ++owner)
             for (const std::uint32_t id : owners.above(owner)) {
-                auto category = cube.categories.get(id);
-                if (!category) return failed(category);
-                if (category->level == level) counted.ofOwner_[owner].push_back(id);
+                auto category = TRY(cube.categories.get(id));
+                if (category.level == level) counted.ofOwner_[owner].push_back(id);
             }
         return counted;
     }
@@ -194,11 +186,11 @@ void addOwners(const RowOwners& owners, const CountedCategories& counted, std::s
 
 Result<Total> StoredCells::countCategories(const RowQuery& query) {
     if (const Total* known = find(query)) return *known;
-    auto counted = cube_.virtualCube ? cube_.virtualCube->cells.countedCategories(query) : countedCategories(query);
-    if (!counted) return failed(counted);
+    auto counted =
+        TRY(cube_.virtualCube ? cube_.virtualCube->cells.countedCategories(query) : countedCategories(query));
     Total count;
-    count.rows = counted->categories.size();
-    if (counted->denied) count.failed = static_cast<std::uint8_t>(qmds::State::Denied);
+    count.rows = counted.categories.size();
+    if (counted.denied) count.failed = static_cast<std::uint8_t>(qmds::State::Denied);
     keep(query, count);
     return count;
 }
@@ -208,37 +200,30 @@ Result<StoredCells::Counted> StoredCells::countedCategories(const RowQuery& quer
     const MeasureEntry* measure = cube_.measures.find(query.column);
     const LevelEntry* level = measure ? cube_.levels.find(measure->countedLevel()) : nullptr;
     if (!storedIds && !level) return fail(Error::NoCountedLevel, Location::Query, query.column);
-    auto parts = partsOf(query);
-    if (!parts) return failed(parts);
+    auto parts = TRY(partsOf(query));
     std::vector<Ids> found(workers());
     std::atomic<bool> denies = false;
-    for (const Part& part : *parts) {
-        auto selection = select(query, part);
-        if (!selection) return failed(selection);
-        auto values = columns_.values(query.column, part.piece);
-        if (!values) return failed(values);
-        if ((*values)->isEmpty() && !selection->mayDeny()) continue;
+    for (const Part& part : parts) {
+        auto selection = TRY(select(query, part));
+        auto values = TRY(columns_.values(query.column, part.piece));
+        if (values->isEmpty() && !selection.mayDeny()) continue;
         std::shared_ptr<const RowOwners> owners;
         CountedCategories counted;
         if (!storedIds) {
-            auto made = columns_.owners(level->dimension, part.piece);
-            if (!made) return failed(made);
-            owners = std::move(*made);
-            auto categories = CountedCategories::make(cube_, *owners, level->id);
-            if (!categories) return failed(categories);
-            counted = std::move(*categories);
+            owners = TRY(columns_.owners(level->dimension, part.piece));
+            counted = TRY(CountedCategories::make(cube_, *owners, level->id));
         }
-        runBlocks(selection->blocks(), [&](std::span<const std::uint16_t> blocks, unsigned worker) {
+        runBlocks(selection.blocks(), [&](std::span<const std::uint16_t> blocks, unsigned worker) {
             RowSet rows;
             bool denied = false;
             for (const unsigned block : blocks) {
-                const MeasureColumns::Block stored = (*values)->block(block);
-                if (!stored.hasNumbers && !selection->mayDeny()) continue;
-                selection->select(block, rows, denied);
+                const MeasureColumns::Block stored = values->block(block);
+                if (!stored.hasNumbers && !selection.mayDeny()) continue;
+                selection.select(block, rows, denied);
                 if (!stored.hasNumbers) continue;
                 if (stored.numbers && !rows.empty())
                     kernels().intersect(&rows.words[rows.first], stored.numbers + rows.first, rows.last - rows.first);
-                if (storedIds && (*values)->isNarrow())
+                if (storedIds && values->isNarrow())
                     addStoredIds<std::int32_t>(stored, rows, found[worker]);
                 else if (storedIds)
                     addStoredIds<std::int64_t>(stored, rows, found[worker]);
@@ -275,10 +260,9 @@ Result<std::vector<std::uint32_t>> StoredCells::categoriesWithRows(std::uint32_t
     std::vector<std::uint32_t> categories;
     for (const PartitionEntry& partition : cube_.partitions)
         for (const Piece& piece : piecesOf(partition)) {
-            auto owners = columns_.owners(dimension, piece);
-            if (!owners) return failed(owners);
-            for (std::size_t owner = 1; owner < (*owners)->owners(); ++owner)
-                categories.push_back((*owners)->category(owner));
+            auto owners = TRY(columns_.owners(dimension, piece));
+            for (std::size_t owner = 1; owner < owners->owners(); ++owner)
+                categories.push_back(owners->category(owner));
         }
     std::ranges::sort(categories);
     categories.erase(std::ranges::unique(categories).begin(), categories.end());

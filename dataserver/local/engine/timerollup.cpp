@@ -44,11 +44,10 @@ Result<std::optional<Number>> Dispatcher::averageOfRows(const CellRequest& reque
     if (!query) return std::optional<Number>();
     const ValueColumn& column = measures_.columnsOf(request.measure).front();
     query->column = column.owner;
-    auto total = rows_->total(*query);
-    if (!total) return failed(total);
-    const Number sum = total->number(Fold::Sum, column.decimals);
+    auto total = TRY(rows_->total(*query));
+    const Number sum = total.number(Fold::Sum, column.decimals);
     // One period that failed spoils the average, a row that failed may not.
-    if (total->failed != 0 && sum.state != NotRead) return std::optional<Number>();
+    if (total.failed != 0 && sum.state != NotRead) return std::optional<Number>();
     return std::optional(sum.present() ? averageOf(sum, periods) : sum);
 }
 
@@ -128,16 +127,13 @@ class PeriodTotal {
 }  // namespace
 
 Result<Number> Dispatcher::overPeriods(const CellRequest& request, std::size_t time, RollupKind kind) {
-    auto found = periods_.of(request, time, Periods::Use::Values);
-    if (!found) return failed(found);
-    const Periods::Found& periods = **found;
+    auto found = TRY(periods_.of(request, time, Periods::Use::Values));
+    const Periods::Found& periods = *found;
     if (kind == RollupKind::Average) {
-        auto quick = averageOfRows(request, periods.leaves.size());
-        if (!quick) return failed(quick);
-        if (*quick) return **quick;
+        auto quick = TRY(averageOfRows(request, periods.leaves.size()));
+        if (quick) return *quick;
     }
-    auto known = valuesAt(request, time, periods.leaves);
-    if (!known) return failed(known);
+    auto known = TRY(valuesAt(request, time, periods.leaves));
 
     const MeasureEntry& measure = measureOf(request);
     PeriodTotal total(measure, kind);
@@ -146,29 +142,27 @@ Result<Number> Dispatcher::overPeriods(const CellRequest& request, std::size_t t
     cell.coordinates.emplace_back();
     const auto add = [&](const Coordinate& period, const Number* its, bool counts) -> Result<> {
         cell.coordinates.back() = period;
-        Result<Number> value = its ? *its : compute(cell, false);
-        if (!value) return failed(value);
+        auto value = TRY(its ? *its : compute(cell, false));
         const bool passedOver = period.ownRows || (measure.flags & MissingPeriodsDontCount);
         // A calculation over nothing but missing values is none of a period that only other cells have rows for.
         const bool isNothing =
-            value->state == State::Missing ||
-            (period.ownRows && value->present() && (value->flags & qmds::ValueFromMissing) && qmds::isZero(*value));
+            value.state == State::Missing ||
+            (period.ownRows && value.present() && (value.flags & qmds::ValueFromMissing) && qmds::isZero(value));
         if (isNothing && passedOver) return {};
         if (!total.isWeighted()) {
-            total.add(*value, counts);
+            total.add(value, counts);
             return {};
         }
         CellRequest other = cell;
         other.measure = cube_.measures.indexOf(measure.weight());
         other.currency = 0;
         if (other.measure == cube_.measures.size()) return fail(Error::NotFound, Location::Measure, measure.weight());
-        auto weight = compute(other, false);
-        if (!weight) return failed(weight);
-        total.addWeighted(*value, *weight);
+        auto weight = TRY(compute(other, false));
+        total.addWeighted(value, weight);
         return {};
     };
     for (std::size_t i = 0; i < periods.leaves.size(); ++i)
-        TRY(add(periods.leaves[i], *known ? &(**known)[i] : nullptr, true));
+        TRY(add(periods.leaves[i], known ? &(*known)[i] : nullptr, true));
     // dispatcher.h tells what becomes of rows that belong to no single period.
     const bool partial = addsUp(measure);
     const bool extreme = kind == RollupKind::Minimum || kind == RollupKind::Maximum;

@@ -28,9 +28,8 @@ Result<bool> Search::isMatch(const CategoryRecord& category) {
     // Members of a special category are found where they hang in their dimension's tree.
     const CategoryRecord& start = path_.front().category;
     if (isSpecial(start) && !isSpecial(category)) {
-        auto member = cube_->links.isBelow(start.id, category.id);
-        if (!member) return member;
-        if (*member) return false;
+        auto member = TRY(cube_->links.isBelow(start.id, category.id));
+        if (member) return false;
     }
     for (unsigned kind = 0; kind < SearchedKinds; ++kind) {
         if (!(textKinds_ & 1u << kind)) continue;

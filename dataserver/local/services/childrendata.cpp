@@ -137,40 +137,34 @@ class ChildrenData {
 
 Result<> ChildrenData::begin(std::span<const QmdsId> categories, std::span<const QmdsId> rollupGroup) {
     for (const QmdsId id : categories) {
-        auto category = cube_.categories.get(id);
-        if (!category) return failed(category);
-        auto visible = isVisible(cube_, *category);
-        if (!visible) return failed(visible);
-        if (!*visible) return fail(Error::NothingVisible, Location::Query, id);
-        const DimensionEntry* dimension = cube_.dimensions.find(category->dimension);
+        auto category = TRY(cube_.categories.get(id));
+        auto visible = TRY(isVisible(cube_, category));
+        if (!visible) return fail(Error::NothingVisible, Location::Query, id);
+        const DimensionEntry* dimension = cube_.dimensions.find(category.dimension);
         if (!dimension || (dimension->flags & qmds::FlagMeasure))
             return fail(Error::InvalidArgument, Location::Query, id);
         dimensions_.push_back(dimension->id);
-        if (category->parents + category->alternateParents > 0) query_.categories.push_back(id);
-        auto children = cube_.links.children(*category, Link::Main);
-        if (!children) return failed(children);
-        TRY(keepVisible(cube_, *children));
+        if (category.parents + category.alternateParents > 0) query_.categories.push_back(id);
+        auto children = TRY(cube_.links.children(category, Link::Main));
+        TRY(keepVisible(cube_, children));
         Listed listed{id, {}, {}, {}, {}};
-        for (const std::uint32_t child : *children) listed.children.emplace(child, listed.children.size());
+        for (const std::uint32_t child : children) listed.children.emplace(child, listed.children.size());
         TRY(walkTree(cube_, id, Direction::Down, {Link::Main},
                      [&](const CategoryRecord& one, std::uint32_t) -> Result<Next> {
-                         auto open = isVisible(cube_, one);
-                         if (!open) return failed(open);
-                         if (*open) listed.below.insert(one.id);
-                         if (*open && onlyHoldsRows(one)) {
-                             auto above = cube_.links.parents(one, Link::Main);
-                             if (!above) return failed(above);
+                         auto open = TRY(isVisible(cube_, one));
+                         if (open) listed.below.insert(one.id);
+                         if (open && onlyHoldsRows(one)) {
+                             auto above = TRY(cube_.links.parents(one, Link::Main));
                              const auto isBelow = [&](std::uint32_t parent) { return listed.below.contains(parent); };
-                             if (const auto shown = std::ranges::find_if(*above, isBelow); shown != above->end())
+                             if (const auto shown = std::ranges::find_if(above, isBelow); shown != above.end())
                                  listed.shownAs.emplace(one.id, *shown);
                          }
-                         if (*open && cube_.virtualCube) {
+                         if (open && cube_.virtualCube) {
                              UnitedCategories& all = cube_.virtualCube->categories;
-                             auto known = all.find(one.id);
-                             if (!known) return failed(known);
-                             for (const auto member : all.closedIn(**known)) listed.closed.emplace(member, one.id);
+                             auto known = TRY(all.find(one.id));
+                             for (const auto member : all.closedIn(*known)) listed.closed.emplace(member, one.id);
                          }
-                         return *open ? Next::Further : Next::Beside;
+                         return open ? Next::Further : Next::Beside;
                      }));
         listed_.push_back(std::move(listed));
     }
@@ -381,11 +375,10 @@ extern "C" QmdsStatus qmdsmvGetChildrenData(void* driver, QmdsConnection connect
                                             QmdsChildrenData* output, const std::uint8_t* options,
                                             std::uint8_t** answer, QmdsBatchCallback batch, void* batchContext) {
     return failedIfNotFound(operation(driver, connection, Location::Query, [&](CubeConnection& cube) -> Result<> {
-        auto counted = countedBy(options);
-        if (!counted) return failed(counted);
+        auto counted = TRY(countedBy(options));
         if (answer) *answer = nullptr;
         if (!output) return fail(Error::InvalidArgument, Location::Query);
-        return tellChildren(cube, idList(categories), idList(rollupGroup), idList(measures), mode, *counted, *output,
+        return tellChildren(cube, idList(categories), idList(rollupGroup), idList(measures), mode, counted, *output,
                             batch, batchContext);
     }));
 }

@@ -171,12 +171,10 @@ class Ranking {
 Result<const Ranking::Ids*> Ranking::childrenOf(QmdsId id) {
     const auto [place, isNew] = children_.try_emplace(id);
     if (!isNew) return &place->second;
-    auto category = existing(cube_.categories.get(id));
-    if (!category) return failed(category);
-    meetsCalculated_ |= (category->flags & qmds::FlagCalculated) != 0;
-    auto children = shownRelatives(cube_, *category, Direction::Down, Link::Main);
-    if (!children) return failed(children);
-    return &(children_[id] = std::move(*children));
+    auto category = TRY(existing(cube_.categories.get(id)));
+    meetsCalculated_ |= (category.flags & qmds::FlagCalculated) != 0;
+    auto children = TRY(shownRelatives(cube_, category, Direction::Down, Link::Main));
+    return &(children_[id] = std::move(children));
 }
 
 // Where the way down from a category ends, each category once.
@@ -190,14 +188,13 @@ Result<Ranking::Ids> Ranking::endsBelow(QmdsId category, std::uint16_t depth) {
     for (std::vector<Step> open{{category, levelsOf(depth)}}; !open.empty();) {
         const Step step = open.back();
         open.pop_back();
-        auto children = childrenOf(step.id);
-        if (!children) return failed(children);
-        if (step.depth == 0 || (*children)->empty()) {
+        auto children = TRY(childrenOf(step.id));
+        if (step.depth == 0 || children->empty()) {
             ends.push_back(step.id);
             continue;
         }
         const auto left = static_cast<std::uint16_t>(step.depth == NoLimit ? NoLimit : step.depth - 1);
-        for (auto child = (*children)->rbegin(); child != (*children)->rend(); ++child) {
+        for (auto child = children->rbegin(); child != children->rend(); ++child) {
             const bool isNew = seen.insert(*child).second;
             if (isNew) open.push_back({*child, left});
             meetsTwice_ |= !isNew;
@@ -230,24 +227,20 @@ void Ranking::offer(const QmdsValue& value, std::span<const QmdsId> categories) 
 
 Result<std::size_t> Ranking::run() {
     const Ids start(question_.categories.begin(), question_.categories.end());
-    auto whole = valuesOf({start});
-    if (!whole) return failed(whole);
-    const auto top = counted(whole->front());
+    auto whole = TRY(valuesOf({start}));
+    const auto top = counted(whole.front());
     if (!top || (question_.percent && qmds::isZero(qmds::unpack(*top)))) return 0;
 
     std::vector<Ids> ends;
     double combinations = 1;
     for (std::size_t i = 0; i < start.size(); ++i) {
-        auto some = endsBelow(start[i], question_.depths[i]);
-        if (!some) return failed(some);
-        combinations *= static_cast<double>(some->size());
-        ends.push_back(std::move(*some));
+        auto some = TRY(endsBelow(start[i], question_.depths[i]));
+        combinations *= static_cast<double>(some.size());
+        ends.push_back(std::move(some));
     }
     bool bounded = false;
     if (combinations > CellsAtOnce && !question_.percent) {
-        auto answer = isBounded();
-        if (!answer) return failed(answer);
-        bounded = *answer;
+        bounded = TRY(isBounded());
     }
     TRY(bounded ? search() : computeAll(ends, qmds::unpack(*top)));
     if (bounded)
@@ -310,15 +303,13 @@ Result<bool> Ranking::isBounded() {
             return false;
     }
     if (!order_.fromTop) return false;
-    auto request = cells.request(question_.categories);
-    if (!request) return failed(request);
+    auto request = TRY(cells.request(question_.categories));
     std::vector<RowQuery> queries;
-    TRY(cells.dispatcher().collect(*request, queries));
+    TRY(cells.dispatcher().collect(request, queries));
     for (RowQuery& query : queries) {
         query.fold = Fold::Smallest;
-        auto total = cells.stored().total(query);
-        if (!total) return failed(total);
-        if (total->rows > 0 && total->smallest < 0) return false;
+        auto total = TRY(cells.stored().total(query));
+        if (total.rows > 0 && total.smallest < 0) return false;
     }
     return true;
 }
@@ -352,9 +343,8 @@ Result<> Ranking::search() {
 Result<std::size_t> Ranking::choose(const Open& one) {
     std::size_t best = one.categories.size();
     for (std::size_t i = 0; i < one.categories.size(); ++i) {
-        auto children = childrenOf(one.categories[i]);
-        if (!children) return failed(children);
-        if ((*children)->empty() || one.depths[i] == 0) continue;
+        auto children = TRY(childrenOf(one.categories[i]));
+        if (children->empty() || one.depths[i] == 0) continue;
         if (best == one.categories.size() || one.depths[i] < one.depths[best]) best = i;
     }
     return best;
@@ -363,25 +353,22 @@ Result<std::size_t> Ranking::choose(const Open& one) {
 Result<> Ranking::expand(std::vector<Open>& lot, std::vector<Open>& open) {
     std::vector<Open> next;
     for (const Open& one : lot) {
-        auto place = choose(one);
-        if (!place) return failed(place);
-        for (const QmdsId child : children_[one.categories[*place]]) {
+        auto place = TRY(choose(one));
+        for (const QmdsId child : children_[one.categories[place]]) {
             Open& below = next.emplace_back(one);
-            below.categories[*place] = child;
-            if (below.depths[*place] != NoLimit) --below.depths[*place];
+            below.categories[place] = child;
+            if (below.depths[place] != NoLimit) --below.depths[place];
         }
     }
     std::vector<Ids> combinations;
     for (const Open& one : next) combinations.push_back(one.categories);
-    auto values = valuesOf(combinations);
-    if (!values) return failed(values);
+    auto values = TRY(valuesOf(combinations));
     for (std::size_t i = 0; i < next.size(); ++i) {
-        const auto value = counted((*values)[i]);
+        const auto value = counted(values[i]);
         if (!value) continue;
         next[i].value = qmds::unpack(*value);
-        auto further = choose(next[i]);
-        if (!further) return failed(further);
-        if (*further == next[i].categories.size())
+        auto further = TRY(choose(next[i]));
+        if (further == next[i].categories.size())
             offer(*value, next[i].categories);
         else
             open.push_back(std::move(next[i]));
@@ -444,8 +431,7 @@ extern "C" QmdsStatus qmdsmvGetRankedDescendants(void* driver, QmdsConnection co
         const Question question{{categories, count}, {depths, count},  wanted,
                                 percent != 0,        skipMissing != 0, threshold};
         Ranking descendants(cube, *measure, question, {ranking > 0});
-        auto first = descendants.run();
-        if (!first) return failed(first);
+        auto first = TRY(descendants.run());
         const BestOnes& best = descendants.best();
         const Order order{ranking > 0};
         const std::size_t told = std::min<std::size_t>(best.size(), capacity);
@@ -455,7 +441,7 @@ extern "C" QmdsStatus qmdsmvGetRankedDescendants(void* driver, QmdsConnection co
             if (ties) ties[i] = i > 0 && !order.isBefore(best[i - 1].number, best[i].number);
         }
         // Of a share the caller learns how many there are; ties beyond the N-th only fill what room is left.
-        if (found) *found = static_cast<std::uint32_t>(*first);
+        if (found) *found = static_cast<std::uint32_t>(first);
         if (total) *total = static_cast<std::uint32_t>(percent ? best.size() : told);
         return {};
     }));

@@ -73,9 +73,8 @@ class ZeroCheck final : public ListedCells::Receiver {
         TRY(ask());
         for (const auto& [cell, value] : doubtful_) {
             if (!wants(cell)) continue;
-            auto filled = isFilled(idsOf(cell), value);
-            if (!filled) return failed(filled);
-            if (*filled) keep(cell);
+            auto filled = TRY(isFilled(idsOf(cell), value));
+            if (filled) keep(cell);
         }
         first_.answer();
         second_.answer();
@@ -137,23 +136,21 @@ class ZeroCheck final : public ListedCells::Receiver {
     // Cells that can't be asked for look like failed ones; asked for alone, they say why.
     Result<bool> isFilled(std::span<const QmdsId> ids, const QmdsValue& value) {
         if (value.state != qmds::State::Error) return hasOtherNumbers(ids);
-        if (auto single = cellsOf(cube_).value(ids); !single) return failed(single);
+        TRY(cellsOf(cube_).value(ids));
         return (statusOf(value) & empty_) == 0;
     }
 
     // Behind a cell whose value is 0: do its rows hold anything but zeros?
     Result<bool> hasOtherNumbers(std::span<const QmdsId> ids) {
         Cells& cells = cellsOf(cube_);
-        auto request = cells.request(ids);
-        if (!request) return failed(request);
+        auto request = TRY(cells.request(ids));
         std::vector<RowQuery> queries;
-        TRY(cells.dispatcher().collect(*request, queries));
+        TRY(cells.dispatcher().collect(request, queries));
         for (RowQuery& query : queries)
             for (const Fold fold : {Fold::Smallest, Fold::Largest}) {
                 query.fold = fold;
-                auto total = cells.stored().total(query);
-                if (!total) return failed(total);
-                if (total->rows > 0 && (fold == Fold::Smallest ? total->smallest : total->largest) != 0) return true;
+                auto total = TRY(cells.stored().total(query));
+                if (total.rows > 0 && (fold == Fold::Smallest ? total.smallest : total.largest) != 0) return true;
             }
         return false;
     }
@@ -191,15 +188,13 @@ extern "C" QmdsStatus qmdsmvZeroCheck(void* driver, QmdsConnection connection, c
                                              {options->overflow, StatusOverflow}})
             if (chosen) empty |= status;
         if (empty == 0) return fail(Error::InvalidArgument, Location::ZeroCheck);
-        auto firstAxis = Axis::make(firstCount, first, axes & FirstAxis, result->first);
-        if (!firstAxis) return failed(firstAxis);
-        auto secondAxis = Axis::make(secondCount, second, axes & SecondAxis, result->second);
-        if (!secondAxis) return failed(secondAxis);
+        auto firstAxis = TRY(Axis::make(firstCount, first, axes & FirstAxis, result->first));
+        auto secondAxis = TRY(Axis::make(secondCount, second, axes & SecondAxis, result->second));
 
         Cells& cells = cellsOf(cube);
         TRY(cells.begin());
         TRY(cells.setContext(idList(context)));
-        ZeroCheck check(cube, empty, idList(fixed), std::move(*firstAxis), std::move(*secondAxis));
+        ZeroCheck check(cube, empty, idList(fixed), std::move(firstAxis), std::move(secondAxis));
         TRY(check.run());
         return qmds::StatusOk;
     }));

@@ -22,9 +22,8 @@ QmdsConnection opening(void* driver, Body&& body) {
     QmdsConnection connection = 0;
     driverOperation(driver, Location::OpenCube, [&](DriverContext& context) -> Result<> {
         context.clearError();
-        Result<CubeConnection*> cube = body(context);
-        if (!cube) return failed(cube);
-        connection = (*cube)->number;
+        auto cube = TRY(body(context));
+        connection = cube->number;
         return {};
     });
     return connection;

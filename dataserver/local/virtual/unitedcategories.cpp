@@ -77,9 +77,8 @@ Result<UnitedCategories::Found> UnitedCategories::read(CubeConnection& cube, std
     if (texts) found.texts = std::move(*texts);
     const auto readClasses = [&](std::uint32_t flag, auto read, ClassSet& classes) -> Result<> {
         if (!(record->linkFlags & flag)) return {};
-        Result<ClassSet> its = (cube.rights.*read)(id);
-        if (!its) return failed(its);
-        classes = translated(*its, cube, cube_);
+        auto its = TRY((cube.rights.*read)(id));
+        classes = translated(its, cube, cube_);
         return {};
     };
     TRY(readClasses(LinkFlag::Secure, &Rights::denied, found.denied));

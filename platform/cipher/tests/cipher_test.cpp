@@ -25,9 +25,8 @@ TEST(TextCipher, OpensOnlyWhatWasEncipheredUnderItsKey) {
     EXPECT_FALSE(other.decipher(*first));
     auto changed = *first;
     changed[40] ^= 1;
-    for (const std::string& wrong : {changed, first->substr(0, 60), *first + "A", std::string(), std::string("\"")}) {
+    for (const std::string& wrong : {changed, first->substr(0, 60), *first + "A", std::string(), std::string("\"")})
         EXPECT_FALSE(cipher.decipher(wrong)) << wrong;
-    }
 }
 
 TEST(TextCipher, KeysAreSettingsOfTheirOwnerAlone) {
@@ -49,13 +48,10 @@ TEST(TextCipher, FirstUsersAtOnceAgreeOnAKey) {
     std::vector<std::string> enciphered(8);
     {
         std::vector<std::jthread> users;
-        for (auto& text : enciphered) {
+        for (auto& text : enciphered)
             users.emplace_back([&text] { text = TextCipher("shared").encipher("x").value(); });
-        }
     }
-    for (const auto& text : enciphered) {
-        EXPECT_EQ(TextCipher("shared").decipher(text).value_or("another key"), "x");
-    }
+    for (const auto& text : enciphered) EXPECT_EQ(TextCipher("shared").decipher(text).value_or("another key"), "x");
 }
 
 TEST(Passwords, OnlyTheRightOneFitsItsHash) {

@@ -117,9 +117,8 @@ TEST(Stream, DamagedMessagesGetTheirStatus) {
     writer.putString("text");
     writer.close();
     const auto whole = copyOf(writer);
-    for (std::size_t size = 0; size < whole.size(); ++size) {
+    for (std::size_t size = 0; size < whole.size(); ++size)
         EXPECT_EQ(StreamReader(std::span(whole).first(size)).checkHeader(7, 1), StreamStatus::Incomplete);
-    }
     auto longer = whole;
     longer.push_back(201);
     EXPECT_EQ(StreamReader(longer).checkHeader(7, 1), StreamStatus::Incomplete);
@@ -153,9 +152,7 @@ TEST(Stream, RandomBytesAreReadSafely) {
     std::mt19937 random(1);
     for (int round = 0; round < 20000; ++round) {
         std::vector<std::uint8_t> bytes(9 + random() % 24);
-        for (auto& byte : bytes) {
-            byte = static_cast<std::uint8_t>(random() % 3 ? 198 + random() % 36 : random());
-        }
+        for (auto& byte : bytes) byte = static_cast<std::uint8_t>(random() % 3 ? 198 + random() % 36 : random());
         const std::uint8_t head[] = {0, 0, 0, static_cast<std::uint8_t>(bytes.size()), 200, 7, 210, 1};
         std::copy(std::begin(head), std::end(head), bytes.begin());
         bytes.back() = 201;
@@ -170,9 +167,7 @@ TEST(Stream, RandomBytesAreReadSafely) {
             ASSERT_LT(turn, bytes.size());
             const bool taken = reader.getString(text) == Ok || reader.getUnsigned(number) == Ok ||
                                reader.getSigned(signedNumber) == Ok || reader.getBool(flag) == Ok;
-            if (!taken && reader.peekKind() != StreamTag::Token && reader.peekKind() != StreamTag::End) {
-                break;
-            }
+            if (!taken && reader.peekKind() != StreamTag::Token && reader.peekKind() != StreamTag::End) break;
         }
         reader.skipToToken();
         StreamWriter(7, 1).appendRaw(bytes);

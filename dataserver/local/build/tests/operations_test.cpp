@@ -6,27 +6,13 @@
 #include <filesystem>
 #include <fstream>
 
-#include "dataserver/local/build/tests/buildcube.h"
-#include "dataserver/local/build/tests/storedrows.h"
+#include "dataserver/local/build/tests/thingscube.h"
 #include "platform/threads/tests/quietfork.h"
 
 namespace local::testing {
 namespace {
 
-enum Id : QmdsId { Things = 10, AllThings = 11, One, Two, Amount = 20 };
-
-void addStructure(CubeBuild& build) {
-    build.dimension(Things, AllThings);
-    build.dimension(CubeBuild::Measures, CubeBuild::AllMeasures, qmds::FlagMeasure);
-    build.category(One, Things, AllThings);
-    build.category(Two, Things, AllThings);
-    build.measure(Amount, qmds::RollupKind::Sum);
-}
-
-double total(const std::string& path, QmdsId category = AllThings) {
-    ReadCube cube(path);
-    return StoredCells(*cube).value(Amount, {category});
-}
+using namespace thingscube;
 
 TEST(Create, MakesAsManyFilesAsTheNameSays) {
     const struct {

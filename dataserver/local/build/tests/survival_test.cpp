@@ -10,8 +10,7 @@
 
 #include "dataserver/api/qmds.h"
 #include "dataserver/cubestore/tests/failingdisk.h"
-#include "dataserver/local/build/tests/buildcube.h"
-#include "dataserver/local/build/tests/storedrows.h"
+#include "dataserver/local/build/tests/thingscube.h"
 #include "platform/threads/tests/quietfork.h"
 
 namespace local::testing {
@@ -19,27 +18,13 @@ namespace {
 
 using cubestore::testing::DiskFault;
 using cubestore::testing::FailingDisk;
-
-enum Id : QmdsId { Things = 10, AllThings = 11, One, Two, Amount = 20 };
-
-void addStructure(CubeBuild& build) {
-    build.dimension(Things, AllThings);
-    build.dimension(CubeBuild::Measures, CubeBuild::AllMeasures, qmds::FlagMeasure);
-    build.category(One, Things, AllThings);
-    build.category(Two, Things, AllThings);
-    build.measure(Amount, qmds::RollupKind::Sum);
-}
+using namespace thingscube;
 
 void makeCube(const std::string& path, const char* options) {
     CubeBuild build(path, options);
     addStructure(build);
     build.row({One}, {QmdsValue::int32(5)});
     build.close();
-}
-
-double total(const std::string& path) {
-    ReadCube cube(path);
-    return StoredCells(*cube).value(Amount, {AllThings});
 }
 
 std::size_t filesBeside(const std::string& path) {
