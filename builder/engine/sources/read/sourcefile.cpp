@@ -5,10 +5,12 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <atomic>
 #include <cerrno>
 #include <cstring>
 
 #include "platform/result.h"
+#include "platform/threads/workpool.h"
 
 namespace engine {
 namespace {
@@ -67,6 +69,25 @@ bool SourceFile::close() {
     return ::close(file) == 0;
 }
 
+// Copying out of the system's cache takes as long as looking through the text.
+ssize_t SourceFile::read(char* to, std::size_t size) {
+    constexpr std::size_t PartSize = 1 << 17;
+    const off_t start = onAllCores_ && size >= 2 * PartSize ? ::lseek(file_, 0, SEEK_CUR) : -1;
+    std::atomic<bool> isWhole = start >= 0;
+    if (isWhole) {
+        platform::WorkPool::shared().run((size + PartSize - 1) / PartSize, [&](std::size_t part, unsigned) {
+            const std::size_t at = part * PartSize, wanted = std::min(PartSize, size - at);
+            const ssize_t count = ::pread(file_, to + at, wanted, start + static_cast<off_t>(at));
+            if (count != static_cast<ssize_t>(wanted)) isWhole = false;
+        });
+        if (isWhole && ::lseek(file_, static_cast<off_t>(size), SEEK_CUR) >= 0) return static_cast<ssize_t>(size);
+    }
+    ssize_t count;  // at the file's end, or when something goes wrong
+    do count = ::read(file_, to, size);
+    while (count < 0 && errno == EINTR);
+    return count;
+}
+
 Outcome SourceFile::fill() {
     // The rest goes to the front; one that needs more than half of the room gets more room.
     const std::size_t rest = end_ - begin_;
@@ -83,9 +104,7 @@ Outcome SourceFile::fill() {
     begin_ = 1;
     end_ = 1 + rest;
 
-    ssize_t count;
-    do count = ::read(file_, buffer_.get() + end_, std::min(size_ - end_, piece_));
-    while (count < 0 && errno == EINTR);
+    const ssize_t count = read(buffer_.get() + end_, std::min(size_ - end_, piece_));
     piece_ = std::min(piece_ * 2, largestPiece_);
     if (count < 0) {
         ended_ = true;

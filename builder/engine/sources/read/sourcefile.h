@@ -21,7 +21,11 @@ class SourceFile {
 
     Outcome open(const std::string& path);
     bool isOpen() const { return file_ >= 0; }
-    void readAtOnce(std::size_t bytes) { largestPiece_ = bytes; }  // at most
+    // Reads so much at once, on all cores.
+    void readAtOnce(std::size_t bytes) {
+        largestPiece_ = bytes;
+        onAllCores_ = true;
+    }
     double done() const;                                           // how much of it was read, from 0 to 1
     bool close();                                                  // false when the system reports a failure
 
@@ -43,9 +47,10 @@ class SourceFile {
 
   private:
     Outcome fill();
+    ssize_t read(char* to, std::size_t size);
 
     int file_ = -1;
-    bool ended_ = false;
+    bool ended_ = false, onAllCores_ = false;
     std::unique_ptr<char[]> buffer_;
     std::size_t size_ = 0, begin_ = 0, end_ = 0;
     std::size_t piece_ = 0;               // how much to read next
