@@ -121,8 +121,7 @@ class UpperPass {
             }
             if (overlap) return false;
             CellAxis& axis = axes.emplace_back();
-            axis.owners = std::make_shared<const RowOwners>(
-                RowOwners::of(cells_.dimensions[i].above, {rows.numbers.begin(), rows.numbers.end()}));
+            axis.owners = std::make_shared<const RowOwners>(RowOwners::of(cells_.dimensions[i].above, rows.numbers));
         }
         const Selection all(piece.rows);
         for (std::size_t column = 0; column < sums_.size(); ++column) {

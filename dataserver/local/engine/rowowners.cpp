@@ -4,6 +4,7 @@
 #include <atomic>
 #include <bit>
 #include <limits>
+#include <numeric>
 #include <optional>
 
 #include "dataserver/local/build/treepass.h"
@@ -39,7 +40,7 @@ class RowShares {
   public:
     // The first `lowest` categories have none of the others below them.
     RowShares(std::size_t rows, std::uint32_t blockCount, std::size_t categories, std::size_t lowest)
-        : numbers(blockCount * std::size_t{cubestore::BlockRows}),
+        : numbers(std::make_unique_for_overwrite<std::uint32_t[]>(blockCount * std::size_t{cubestore::BlockRows})),
           owns(categories + 1),
           overlaps(lowest + 1),
           lowest_(lowest),
@@ -49,6 +50,11 @@ class RowShares {
         for (std::size_t block = 0; block < left_.size(); ++block)
             left_[block] = rows_[block] = static_cast<std::uint32_t>(
                 std::min<std::size_t>(rows - block * cubestore::BlockRows, cubestore::BlockRows));
+        // Many threads get the memory from the system in less time.
+        runBlocks(firstBlocks(blockCount), [this](std::span<const std::uint16_t> some, unsigned) {
+            std::fill_n(&numbers[some.front() * std::size_t{cubestore::BlockRows}], some.size() * cubestore::BlockRows,
+                        0);
+        });
     }
 
     bool isAnyLeft() const {
@@ -61,9 +67,9 @@ class RowShares {
     // False: a block is damaged.
     bool settle();
 
-    std::vector<std::uint32_t> numbers;       // for each row that of its owner; 0: none
-    std::vector<std::atomic<bool>> owns;      // by number, whether any row is its own
-    std::vector<std::atomic<bool>> overlaps;  // so, of the lowest, whether an earlier one has some of its rows
+    std::unique_ptr<std::uint32_t[]> numbers;  // for each row that of its owner; 0: none
+    std::vector<std::atomic<bool>> owns;       // by number, whether any row is its own
+    std::vector<std::atomic<bool>> overlaps;   // so, of the lowest, whether an earlier one has some of its rows
 
   private:
     struct Claim {
@@ -142,11 +148,11 @@ Result<NumberedRows> numberRows(CubeConnection& cube, const Piece& piece, RowOwn
         }
         if (!shares.settle()) return fail(Error::PackedBlockDamaged, Location::Bitmap, categories.ids[begin]);
     }
-    NumberedRows numbered{std::move(shares.numbers),
-                          {shares.owns.begin(), shares.owns.end()},
-                          {shares.overlaps.begin(), shares.overlaps.end()}};
-    numbered.numbers.resize((rows + WordRows - 1) / WordRows * WordRows);
-    return numbered;
+    const std::span numbers(shares.numbers.get(), (rows + WordRows - 1) / WordRows * WordRows);
+    return NumberedRows{std::move(shares.numbers),
+                        numbers,
+                        {shares.owns.begin(), shares.owns.end()},
+                        {shares.overlaps.begin(), shares.overlaps.end()}};
 }
 
 Result<RowOwners> RowOwners::make(CubeConnection& cube, std::uint32_t dimension, const Piece& piece, Blocks wanted) {
@@ -188,6 +194,14 @@ RowOwners RowOwners::of(std::span<const std::vector<std::uint32_t>> above, std::
     }
     owners.findBelow();
     owners.numbers_ = std::move(numbers);
+    return owners;
+}
+
+RowOwners RowOwners::of(std::span<const std::vector<std::uint32_t>> above, std::span<const std::uint32_t> numbers) {
+    RowOwners owners = of(above, std::vector<std::uint16_t>());
+    std::vector<std::uint32_t> same(above.size() + 1);
+    std::iota(same.begin(), same.end(), 0u);
+    owners.narrow(numbers, same);
     return owners;
 }
 

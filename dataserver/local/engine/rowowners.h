@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <compare>
 #include <cstdint>
+#include <memory>
 #include <span>
 #include <variant>
 #include <vector>
@@ -27,6 +28,7 @@ class RowOwners {
     // Of things that aren't rows: for each owner, from 0 on, the categories that have all of its things, and for each
     // thing its owner.
     static RowOwners of(std::span<const std::vector<std::uint32_t>> above, std::vector<std::uint16_t> numbers);
+    static RowOwners of(std::span<const std::vector<std::uint32_t>> above, std::span<const std::uint32_t> numbers);
 
     // Owner 0 is none: the row is filed outside of the dimension's tree.
     std::size_t owners() const { return categories_.size(); }
@@ -80,9 +82,10 @@ struct OwnerCategories {
     bool findsOverlaps = false;  // else who has no rows left to take may not be looked at
 };
 struct NumberedRows {
-    std::vector<std::uint32_t> numbers;  // of the first category that has the row, from 1 on; 0: none
-    std::vector<char> owns;              // by number, whether any row has it
-    std::vector<char> overlaps;          // by number, for the lowest: an earlier one has some of its rows, too
+    std::unique_ptr<std::uint32_t[]> memory;
+    std::span<const std::uint32_t> numbers;  // of the first category that has the row, from 1 on; 0: none
+    std::vector<char> owns;                  // by number, whether any row has it
+    std::vector<char> overlaps;              // by number, for the lowest: an earlier one has some of its rows, too
 };
 // The rows of the wanted blocks; the last word is filled up.
 Result<NumberedRows> numberRows(CubeConnection& cube, const Piece& piece, RowOwners::Blocks wanted,

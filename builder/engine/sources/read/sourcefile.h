@@ -26,8 +26,8 @@ class SourceFile {
         largestPiece_ = bytes;
         onAllCores_ = true;
     }
-    double done() const;                                           // how much of it was read, from 0 to 1
-    bool close();                                                  // false when the system reports a failure
+    double done() const;  // how much of it was read, from 0 to 1
+    bool close();         // false when the system reports a failure
 
     // The text that comes next: at least `bytes` of it unless the file ends before. Behind it lie Padding more bytes
     // that may be read, and one before it.
