@@ -198,6 +198,43 @@ TEST(ChangedCube, LeavesTheRowsOfARemovedCategoryToAllItsParents) {
     for (const auto& [id, sales] : expected) EXPECT_EQ(qmds::unpack(cellOf(*part, {id, Sales})).toDouble(), sales);
 }
 
+// Removed ones leave their rows to all parents, so these have the same totals whenever it ends.
+TEST(ChangedCube, KeepsItsTotalsWhenItsChangeIsKilled) {
+    const NewPath path;
+    constexpr QmdsId First = 130, Last = 160;
+    {
+        CubeBuild build(*path);
+        build.dimension(CubeBuild::Measures, CubeBuild::AllMeasures, qmds::FlagMeasure);
+        build.dimension(Products, AllProducts);
+        for (const QmdsId line : {110, 120}) build.category(line, Products, AllProducts);
+        build.measure(Sales, qmds::RollupKind::Sum);
+        for (QmdsId id = First; id < Last; ++id) {
+            build.category(id, Products, 110);
+            build.done(qmdsmvInsertDrill(build.driver(), build.connection(), 120, id, 0));
+            for (int i = 0; i < 20; ++i) build.row({id}, {QmdsValue::int32(1)});
+        }
+        build.commit();
+        build.close();
+    }
+    std::mt19937 random(1 + GTEST_FLAG_GET(random_seed));
+    for (int kills = 0; kills < 12; ++kills) {
+        const pid_t child = ::testing::quietFork();
+        if (child == 0) {
+            CubeBuild build(CubeBuild::Existing(), *path);
+            ::ualarm(1 + random() % 20000, 0);  // its signal ends the process
+            for (QmdsId id = First; id < Last; ++id)
+                if (qmdsmvDeleteCategory(build.driver(), build.connection(), id) == 0) build.commit();
+            ::_exit(0);
+        }
+        ::waitpid(child, nullptr, 0);
+        (void)random();
+        ReadCube cube(*path);
+        for (const QmdsId id : {AllProducts, 110u, 120u})
+            ASSERT_EQ(qmds::unpack(cellOf(*cube, {id, Sales})).toDouble(), 20 * (Last - First)) << id;
+    }
+    expectSound(*path);
+}
+
 // Relative times hold no periods any more when the current one moves on.
 TEST(ChangedCube, CountsNoSpecialCategoryWithoutMembersAsAPeriod) {
     constexpr QmdsId Time = 30, AllTime = 300, ToDate = 350, Now = 351, Before = 352;
