@@ -123,6 +123,7 @@ void leaveWhatOthersNeed(QmdsClient client, const fs::path& target, std::vector<
         else if (mayBeCopy(other, target))
             members.clear();
     }
+    if (error) members.clear();  // nobody knows what else is there
 }
 
 }  // namespace

@@ -59,7 +59,7 @@ class SaveDialog : public QFileDialog {
         auto* name = findChild<QLineEdit*>();
         // Qt takes them for the ends of several names, and saves under what stands between the first two.
         if (name && name->text().contains(u'"'))
-            return refuseValue(*name, "A name can't hold quotation marks here.", "Leave them away.");
+            return refuseValue(*name, "A name can't hold quotation marks here.", "Leave them out.");
         const bool isFile = !QFileInfo(selectedFiles().value(0)).isDir();  // else the dialog goes there
         if (name && isFile && types_.typeOf(utf8(name->text())) < 0)
             name->setText(qt(types_.withType(utf8(name->text()), type())));

@@ -182,7 +182,7 @@ int DataGrid::fittingWidth(int column, int rule) const {
         longest = std::max<std::int64_t>(longest, width);
         sum += width;
     }
-    std::int64_t width = rule & Longest ? longest : rows ? (sum / rows - margins) * 3 / 2 + margins : 0;
+    std::int64_t width = rule & Longest ? longest : sum ? (sum / rows - margins) * 3 / 2 + margins : 0;
     if (rule & Heading) {
         const int heading = widthOf(headingOf(*rows_, column));
         width = rule & Longest || !width ? std::max<std::int64_t>(width, heading) : (width + heading) / 2;

@@ -344,6 +344,9 @@ TEST(Grids, CutTextsOnlyWhereRoomIsShort) {
     grid.setColumnWidth(0, 77);  // the user's own stays
     grid.resize(500, 300);
     EXPECT_EQ(grid.columnWidth(0), 77);
+    grid.resize(60, 300);
+    grid.setWidthRule(DataGrid::Heading);
+    EXPECT_GE(grid.columnWidth(0), grid.fontMetrics().horizontalAdvance("Salesperson"));
 }
 
 TEST(Grids, ShowCutHeadingsWholeAsTips) {
