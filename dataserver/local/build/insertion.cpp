@@ -4,7 +4,6 @@
 #include <cstdlib>
 
 #include "dataserver/cubestore/storageops.h"
-#include "dataserver/local/build/treepass.h"
 #include "dataserver/local/context.h"
 #include "dataserver/util/configuration.h"
 
