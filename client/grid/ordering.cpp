@@ -122,8 +122,11 @@ std::vector<double> valueKeys(const GridState& state, const Axis& axis, Position
 // all are put in order together.
 std::vector<QmdsId> orderOf(const MemberTree& tree, const ComesBefore& comesBefore = nullptr) {
     std::vector<Node> nodes;
-    for (Node node = 0; node < tree.size(); ++node)
-        if (tree.category(node) != 0) nodes.push_back(node);
+    for (Node node = 0; node < tree.size(); ++node) {
+        const Node above = tree.parent(node);
+        const bool isTotal = above != MemberTree::NoNode && tree.category(above) == tree.category(node);
+        if (tree.category(node) != 0 && !isTotal) nodes.push_back(node);
+    }
     if (comesBefore && tree.depth() > 1) std::ranges::stable_sort(nodes, comesBefore);
     std::vector<QmdsId> categories;
     for (const Node node : nodes) categories.push_back(tree.category(node));

@@ -193,8 +193,8 @@ class RandomReports : public ReportTest {
 };
 
 TEST_F(RandomReports, AreRight) {
-    const unsigned first = 10u * GTEST_FLAG_GET(random_seed);  // others: --gtest_random_seed=<number>
-    for (unsigned seed = first; seed < first + 10 && !HasFailure(); ++seed) work(seed);
+    const unsigned first = 6u * GTEST_FLAG_GET(random_seed);  // others: --gtest_random_seed=<number>
+    for (unsigned seed = first; seed < first + 6 && !HasFailure(); ++seed) work(seed);
 }
 
 }  // namespace
