@@ -159,7 +159,7 @@ bool Document::isChanged() const {
 void Document::save(const std::string& path) {
     const std::string sources = language::GetPrefStructPtr()->dataSourceDirectory;
     const bool moves = !path.empty() && folderOf(std::filesystem::absolute(path)) != sources;
-    const bool named = moves && !isSet(MessageId::KeyDataSourceDirectory) && nameFiles(model(), sources);
+    if (moves && !isSet(MessageId::KeyDataSourceDirectory) && nameFiles(model(), sources)) model().checkpoint();
     try {
         model().save(path);
     } catch (LwError& error) {
@@ -168,7 +168,6 @@ void Document::save(const std::string& path) {
             error.text += " " + whyNotSaved(std::filesystem::absolute(path.empty() ? model().path() : path));
         throw;
     }
-    if (named) model().checkpoint();
     resumed_ = false;
     lookBeside(model().path());
 }

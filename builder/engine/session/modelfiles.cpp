@@ -6,6 +6,7 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <cstdint>
 #include <cstring>
 #include <filesystem>
 #include <vector>
@@ -43,7 +44,9 @@ constexpr std::size_t ShownPath = 40;
 struct Files {
     std::unique_ptr<Store> store;  // of the work copy
     FileLock workLock, modelLock;
-    bool undoesSaved = false;            // a back-out takes back what was saved
+    // Whether a back-out takes back what was saved: the lowest bit. The next ones tell it for when the last checkpoints
+    // are forgotten.
+    std::uint64_t undoesSaved = 0;
     std::vector<std::string> suspended;  // what is left of a search
 };
 Files files;
@@ -205,7 +208,7 @@ bool commitSaved() {
     if (!files.store) return true;
     if (!files.store->commit()) return false;
     recordstore::forgetLastCommit();
-    files.undoesSaved = true;
+    files.undoesSaved |= 1;
     return true;
 }
 
@@ -417,6 +420,7 @@ Outcome PromptForSavedQMDIL(const std::string& path) {
 void CleanWorkRP() {
     session().application = {};
     files.store.reset();
+    files.undoesSaved = 0;
     if (!session().workFile.empty()) Store::remove(session().workFile);
     session().workFile.clear();
     files.workLock = {};
@@ -440,14 +444,14 @@ Outcome Checkpoint() {
     const Hourglass hourglass;
     return guarded([]() -> Outcome {
         if (const auto done = files.store->commit(); !done) return storeFailure(done.error());
-        files.undoesSaved = false;
+        files.undoesSaved <<= 1;
         session().backOutVisuals = false;
         return MessageId::None;
     });
 }
 
 void ForgetCheckpoint() {
-    if (!session().checkpointsOff && files.store) recordstore::forgetLastCommit();
+    if (!session().checkpointsOff && files.store && recordstore::forgetLastCommit()) files.undoesSaved >>= 1;
 }
 
 Outcome DoBackout() {
@@ -459,7 +463,7 @@ Outcome DoBackout() {
         tellHost(host().closeDialogs);
         files.store->backOut();
         showPath(session().modelFile);
-        if (std::exchange(files.undoesSaved, false)) session().modified = true;
+        if (std::exchange(files.undoesSaved, 0) & 1) session().modified = true;
         // An id is never drawn twice, whatever became of its object.
         if (session().application->highestId < highest) edit(session().application).highestId = highest;
         deleteDiagrams();

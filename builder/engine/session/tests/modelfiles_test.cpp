@@ -150,6 +150,8 @@ TEST_F(ModelFilesTest, WhatWasSavedCanBeTakenBack) {
         addMeasure("regretted");
         ASSERT_EQ(SaveDocument(path), MessageId::None);
         EXPECT_FALSE(session().modified);
+        ASSERT_EQ(Checkpoint(), MessageId::None);
+        ForgetCheckpoint();  // what it was for has been refused
         ASSERT_EQ(DoBackout(), MessageId::None);
         EXPECT_EQ(measures(), "kept ");
         EXPECT_TRUE(session().modified);  // the file has the other one

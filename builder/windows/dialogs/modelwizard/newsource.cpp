@@ -65,7 +65,8 @@ void NewSource::setKind(std::size_t place) {
 
 void NewSource::followFile() {
     const SourceType told = sourceTypeOf(settings.path);
-    if (ownKind || !std::filesystem::is_regular_file(settings.path)) return;
+    std::error_code unreadable;
+    if (ownKind || !std::filesystem::is_regular_file(settings.path, unreadable)) return;
     if (told == SourceType::DelimitedWithNames && its().type != SourceType::DataSource) return;
     const auto found = std::ranges::find(kinds, told, &SourceKind::type);
     if (found != kinds.end()) setKind(static_cast<std::size_t>(found - kinds.begin()));
