@@ -85,13 +85,14 @@ TextCipher::TextCipher(std::string_view keySetting, std::string_view defaultKey)
     : setting_(keySetting), defaultKey_(defaultKey) {}
 
 Result<std::string> TextCipher::encipher(std::string_view text) const {
-    auto key = TRY(findKey(setting_, defaultKey_));
+    auto key = findKey(setting_, defaultKey_);  // TRY would leave a copy in memory
+    if (!key) return fail(key.error());
     // A fresh nonce, then the sealed text.
     std::vector<unsigned char> sealed(crypto_secretbox_NONCEBYTES + crypto_secretbox_MACBYTES + text.size());
     randombytes_buf(sealed.data(), crypto_secretbox_NONCEBYTES);
     crypto_secretbox_easy(sealed.data() + crypto_secretbox_NONCEBYTES,
-                          reinterpret_cast<const unsigned char*>(text.data()), text.size(), sealed.data(), key.data());
-    sodium_memzero(key.data(), key.size());
+                          reinterpret_cast<const unsigned char*>(text.data()), text.size(), sealed.data(), key->data());
+    sodium_memzero(key->data(), key->size());
     return toBase64(sealed);
 }
 
