@@ -10,6 +10,7 @@
 #include "builder/modelaccess/savepoint.h"
 #include "builder/modelaccess/textsigns.h"
 #include "builder/windows/sheets/shared/texts.h"
+#include "desktop/dialogs/filetypes.h"
 
 namespace windows {
 namespace {
@@ -31,6 +32,15 @@ std::string fileNameOf(const std::string& path) {
     const std::string file = folder == path.npos ? path : path.substr(folder + 1);
     const std::size_t extension = file.rfind('.');
     return extension == file.npos || extension == 0 ? file : file.substr(0, extension);
+}
+
+// As crosstabs and tables of spreadsheets do.
+bool haveSameExtension(const SourceKind& one, const SourceKind& other) {
+    const auto types = [](const SourceKind& kind) {
+        return desktop::FileTypes::parse(textOf(kind.fileFilter)).types();
+    };
+    constexpr auto extensions = &desktop::FileType::extensions;
+    return std::ranges::equal(types(one), types(other), {}, extensions, extensions);
 }
 
 }  // namespace
@@ -69,7 +79,8 @@ void NewSource::followFile() {
     if (ownKind || !std::filesystem::is_regular_file(settings.path, unreadable)) return;
     if (told == SourceType::DelimitedWithNames && its().type != SourceType::DataSource) return;
     const auto found = std::ranges::find(kinds, told, &SourceKind::type);
-    if (found != kinds.end()) setKind(static_cast<std::size_t>(found - kinds.begin()));
+    if (found != kinds.end() && !haveSameExtension(its(), **found))
+        setKind(static_cast<std::size_t>(found - kinds.begin()));
 }
 
 void NewSource::proposeSeparator() {

@@ -93,6 +93,7 @@ class SuspendedDialog : public desktop::Dialog {
     WorkCopy choice = WorkCopy::Resume;
 
   private:
+    bool agreed() override { return list_->current() != desktop::Root; }
     // A model that was never saved has no saved version.
     void follow() {
         const bool saved = list_->current() != desktop::Root && !chosen().path.empty();

@@ -130,6 +130,8 @@ TEST(ModelWizard, FollowsTheFileUntilAKindIsChosen) {
     EXPECT_EQ(follow("plan.xlsx"), SourceType::ExcelDatabase);
     source.ownKind = true;
     EXPECT_EQ(follow("sales.csv"), SourceType::ExcelDatabase);
+    source = NewSource(true, SourceType::ExcelCrosstab);
+    EXPECT_EQ(follow("plan.xls"), SourceType::ExcelCrosstab);
 }
 
 TEST(ModelWizard, LeadsFromNewToAModelWithTheKeyboardAlone) {

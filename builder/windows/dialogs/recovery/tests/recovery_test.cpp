@@ -6,6 +6,7 @@
 #include "builder/document/tests/killed.h"
 #include "builder/windows/dialogs/recovery/recovery.h"
 #include "builder/windows/tests/builderfixture.h"
+#include "desktop/lists/tree.h"
 
 namespace windows {
 namespace {
@@ -33,6 +34,11 @@ TEST(Recovery, GoesOnAtTheLastCheckpoint) {
     test::answer("Yes");
     test::onDialog([](QWidget& list) {
         test::checkWindow(list);
+        auto& models = test::find<Tree>("Suspended models");
+        models.clearSelection();
+        test::press("OK");
+        EXPECT_TRUE(list.isVisible());  // nothing is chosen
+        models.select(1);
         test::press("OK");
     });
     EXPECT_TRUE(offerSuspendedModels(window));
