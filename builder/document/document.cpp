@@ -69,14 +69,18 @@ std::string whyNotSaved(const std::string& file) {
     return "Nothing was written to “" + file + "”. Save the model in another folder.";
 }
 
+// However the path is written: over "..", or through a link.
+std::filesystem::path placeOf(const std::string& path) {
+    std::error_code unreachable;
+    const std::filesystem::path place = std::filesystem::weakly_canonical(path, unreachable);
+    return unreachable ? std::filesystem::path(path) : place;
+}
+
 // What killed programs left of this model, the latest first.
 std::vector<SuspendedModel> leftOf(const std::string& path, const modelaccess::LwApplication& application) {
-    // However the path is written: over "..", or through a link.
-    const std::filesystem::path file = std::filesystem::weakly_canonical(path);
+    const std::filesystem::path file = placeOf(path);
     std::vector<SuspendedModel> left = application.suspendedModels();
-    std::erase_if(left, [&](const SuspendedModel& model) {
-        return model.path.empty() || std::filesystem::weakly_canonical(model.path) != file;
-    });
+    std::erase_if(left, [&](const SuspendedModel& model) { return model.path.empty() || placeOf(model.path) != file; });
     return left;
 }
 

@@ -138,6 +138,23 @@ TEST(Batch, TreatsTheWorkCopyAsItIsTold) {
     }
 }
 
+TEST(Batch, NeedsNoOtherModelThatWasLeft) {
+    Shop shop;
+    const std::string other = shop.file("other");
+    std::filesystem::create_directory(other);
+    std::filesystem::copy(shop.file("shop.mdl"), other);
+    killDuring([&](const auto& ready) {
+        modelaccess::LwHost host;
+        Document document(host);
+        editAndLeave(document, other + "/shop.mdl");
+        ready();
+        pause();
+    });
+    std::filesystem::remove_all(other);
+    std::filesystem::create_symlink(other, other);  // as unreachable as a drive that is gone
+    EXPECT_EQ(shop.run("-n -ox shop.mdl"), 0) << shop.said;
+}
+
 TEST(Batch, NeverShowsAPassword) {
     Shop shop;
     EXPECT_EQ(shop.run("-n -kSales=ann/hunter2 shop.mdl"), 1);

@@ -29,8 +29,6 @@ ModelCommand onServer(int id, ServerCommand command) {
 void addRuns(Registry& registry) {
     const ModelCommand commands[] = {
         {GenerateCategories, [](BuilderWindow& window) { window.document().generateCategories(); }},
-        {CreateCubes, [](BuilderWindow& window) { window.document().createCubes(); }},
-        {UpdateCubes, [](BuilderWindow& window) { window.document().updateCubes(); }},
         {CheckLocalCubes, [](BuilderWindow& window) { checkCubeFiles(window.document().model()); }},
         {AutoDesign, [](BuilderWindow& window) { designModel(window.document().model()); }},
         {ResetPartitions, [](BuilderWindow& window) { window.document().resetPartitions(); }},
