@@ -8,13 +8,13 @@
 #include <ctime>
 
 #include "builder/access/accessfunctions.h"
-#include "builder/access/accesssql.h"
 #include "platform/text/text.h"
 
 namespace tables {
 namespace {
 
 constexpr double LargestYear = 9999;
+constexpr std::int64_t DaysTo1970 = 25569;
 
 struct Parts {
     int year, month, day;
@@ -65,6 +65,40 @@ auto unknown(std::string_view period) {
 
 }  // namespace
 
+int fullYear(int year) {
+    constexpr int LastOf2000 = 29;
+    return year < 0 || year >= 100 ? year : year + (year <= LastOf2000 ? 2000 : 1900);
+}
+
+Date dateIn(std::string_view text) {
+    int numbers[3] = {};
+    std::size_t count = 0;
+    bool yearFirst = false;
+    for (std::size_t at = 0; at < text.size() && count < 3;) {
+        const auto [end, error] = std::from_chars(text.begin() + at, text.end(), numbers[count]);
+        if (error == std::errc{}) {
+            if (count == 0) yearFirst = end - (text.begin() + at) == 4;
+            ++count;
+        }
+        at = static_cast<std::size_t>(end - text.begin()) + 1;
+    }
+    if (count < 3) return NoDate;
+    return yearFirst ? dateOf(numbers[0], numbers[1], numbers[2])
+                     : dateOf(fullYear(numbers[2]), numbers[0], numbers[1]);
+}
+
+std::int64_t dayOf(const Date& date) {
+    const std::chrono::year_month_day day{std::chrono::year(date.number / 10000),
+                                          std::chrono::month(static_cast<unsigned>(date.number / 100 % 100)),
+                                          std::chrono::day(static_cast<unsigned>(date.number % 100))};
+    return std::chrono::sys_days(day).time_since_epoch().count() + DaysTo1970;
+}
+
+Date dateOfAccess(double day) {
+    // The time of day is added also to days before the first.
+    return std::fabs(day) < 1e7 ? dateOfDay(static_cast<std::int64_t>(day) - DaysTo1970) : NoDate;
+}
+
 double daySerial(double year, double month, double day) {
     if (year >= 0 && year < 100) year = fullYear(static_cast<int>(year));
     const double months = year * 12 + month - 1, whole = std::floor(months / 12);
@@ -82,9 +116,7 @@ Result<double> dayIn(const Value& value) {
 
 Result<Value> dateAdd(std::string_view name, double count, const Value& value) {
     const std::string period = platform::toLower(name);
-    const Result<double> known = dayIn(value);
-    if (!known) return platform::fail(known.error());
-    const double day = *known;
+    const double day = TRY(dayIn(value));
     if (isOfDays(period)) return day + count;
     if (period == "ww") return day + count * 7;
     const double months = monthsOf(period) * count;
@@ -115,9 +147,7 @@ Result<Value> dateDifference(std::string_view name, const Value& first, const Va
 
 Result<Value> datePart(std::string_view name, const Value& value, const WeekRule& rule) {
     const std::string period = platform::toLower(name);
-    const Result<double> known = dayIn(value);
-    if (!known) return platform::fail(known.error());
-    const double day = *known;
+    const double day = TRY(dayIn(value));
     const Parts date = partsOf(day);
     if (period == "yyyy") return static_cast<double>(date.year);
     if (period == "q") return std::floor((date.month - 1) / 3.0) + 1;

@@ -8,6 +8,14 @@
 
 namespace tables {
 
+// A date as databases count it: days since 30 December 1899.
+std::int64_t dayOf(const Date& date);
+Date dateOfAccess(double day);
+// Years of two digits lie between 1930 and 2029.
+int fullYear(int year);
+// 2003-12-24, 12/24/2003 or 12/24/03; what is none isn't valid.
+Date dateIn(std::string_view text);
+
 // How weeks are counted.
 struct WeekRule {
     static constexpr double Sunday = 1;

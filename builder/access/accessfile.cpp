@@ -67,20 +67,18 @@ class AccessTables : public TableFile {
 };
 
 FileResult openTables(const std::string& path, bool listsQueries) {
-    auto file = AccessFile::open(path);
-    if (!file) return platform::fail(std::move(file.error()));
-    return std::make_unique<AccessTables>(std::move(*file), listsQueries);
+    auto file = TRY(AccessFile::open(path));
+    return std::make_unique<AccessTables>(std::move(file), listsQueries);
 }
 
 }  // namespace
 
 Result<std::shared_ptr<AccessFile>> AccessFile::open(const std::string& path) {
-    const auto tables = ProcessRows::open(path);
-    if (!tables) return platform::fail(tables.error());
+    const auto tables = TRY(ProcessRows::open(path));
     std::vector<std::string> names;
-    for (auto more = (*tables)->next(); !more || *more; more = (*tables)->next()) {
+    for (auto more = tables->next(); !more || *more; more = tables->next()) {
         if (!more) return platform::fail(more.error());
-        names.push_back(textOf((*tables)->value(0)));
+        names.push_back(textOf(tables->value(0)));
     }
     return std::make_shared<ProcessFile>(path, std::move(names));
 }

@@ -7,7 +7,6 @@
 #include <cmath>
 
 #include "builder/access/accessdates.h"
-#include "builder/access/accesssql.h"
 #include "builder/access/bytes.h"
 #include "platform/pattern/pattern.h"
 #include "platform/text/text.h"

@@ -11,7 +11,7 @@
 #include <cerrno>
 #include <cstring>
 
-#include "builder/access/accesssql.h"
+#include "builder/access/accessdates.h"
 #include "platform/paths/paths.h"
 
 namespace tables {
@@ -34,7 +34,7 @@ ProcessRows::~ProcessRows() {
 Result<std::unique_ptr<TableRows>> ProcessRows::open(const std::string& path, const std::string& table) {
     std::unique_ptr<ProcessRows> rows(new ProcessRows);
     if (!rows->start(path, table)) return platform::fail(std::string("The program \"loomaccess\" can't be started."));
-    if (const auto named = rows->readNames(); !named) return platform::fail(named.error());
+    TRY(rows->readNames());
     return rows;
 }
 

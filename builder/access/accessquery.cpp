@@ -5,6 +5,7 @@
 #include <array>
 #include <set>
 
+#include "builder/access/accessdates.h"
 #include "builder/access/accessfile.h"
 #include "builder/access/accessfunctions.h"
 #include "builder/access/accesssql.h"
@@ -179,11 +180,9 @@ class Copy {
         if (query == queries_.end()) return platform::fail("There is no query \"" + name + "\" in the database.");
         known_.insert(platform::toLower(name));
         const ValuesOf valuesOf = [this](const std::string& sql) { return this->valuesOf(sql); };
-        const auto parts = partsOf(file_, *query);
-        if (!parts) return platform::fail(parts.error());
-        auto statement = selectOf(*parts, valuesOf);
-        if (!statement) return platform::fail(statement.error());
-        return rowsOf(std::move(*statement));
+        const auto parts = TRY(partsOf(file_, *query));
+        auto statement = TRY(selectOf(parts, valuesOf));
+        return rowsOf(std::move(statement));
     }
 
   private:
@@ -207,23 +206,18 @@ class Copy {
 
     // A statement's rows, with all that it reads.
     RowsResult rowsOf(SelectStatement statement) {
-        for (const std::string& table : tables_)
-            if (const auto stored = need(table, statement.sql, &Copy::tableRows); !stored)
-                return platform::fail(stored.error());
-        for (const KeptQuery& other : queries_)
-            if (const auto stored = need(other.name, statement.sql, &Copy::run); !stored)
-                return platform::fail(stored.error());
+        for (const std::string& table : tables_) TRY(need(table, statement.sql, &Copy::tableRows));
+        for (const KeptQuery& other : queries_) TRY(need(other.name, statement.sql, &Copy::run));
         auto rows = std::make_unique<QueryRows>(database_, std::move(statement));
-        if (const auto prepared = rows->prepare(); !prepared) return platform::fail(prepared.error());
+        TRY(rows->prepare());
         return rows;
     }
     Result<std::vector<Value>> valuesOf(const std::string& sql) {
-        const auto rows = rowsOf({sql});
-        if (!rows) return platform::fail(rows.error());
+        const auto rows = TRY(rowsOf({sql}));
         std::vector<Value> values;
-        for (auto more = (*rows)->next(); !more || *more; more = (*rows)->next()) {
+        for (auto more = rows->next(); !more || *more; more = rows->next()) {
             if (!more) return platform::fail(more.error());
-            values.push_back((*rows)->value(0));
+            values.push_back(rows->value(0));
         }
         return values;
     }
@@ -285,7 +279,7 @@ Result<std::vector<std::string>> queriesOf(AccessFile& file) {
 
 Result<std::unique_ptr<TableRows>> runQuery(AccessFile& file, const std::string& name) {
     Copy copy(file);
-    if (const auto made = copy.make(); !made) return platform::fail(made.error());
+    TRY(copy.make());
     return copy.run(name);
 }
 

@@ -38,16 +38,4 @@ Result<SelectStatement> selectOf(const std::vector<QueryRow>& rows, const Values
 // A table with one column of dates, for samples.
 inline constexpr const char* SampleTable = "CREATE TABLE AccessSample (aDate date)";
 
-// An expression or a whole statement. "a" & b, a + b, #12/1/2003#, [t]![x], True, Mod and x / y are written anew, and
-// functions get the names that addFunctions gives them. `filter` goes behind those that sum up rows.
-std::string translate(std::string_view accessSql, std::string_view filter = {});
-
-// A date as databases count it: days since 30 December 1899.
-std::int64_t dayOf(const Date& date);
-// Years of two digits lie between 1930 and 2029.
-int fullYear(int year);
-// 2003-12-24, 12/24/2003 or 12/24/03; what is none isn't valid.
-Date dateIn(std::string_view text);
-Date dateOfAccess(double day);
-
 }  // namespace tables

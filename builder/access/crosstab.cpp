@@ -7,12 +7,11 @@ namespace tables {
 Result<std::unique_ptr<TableRows>> Crosstab::open(TableFile& file, const std::vector<std::string>& names) {
     auto crosstab = std::make_unique<Crosstab>();
     for (const std::string& name : names) {
-        auto rows = file.open(name, Headings::None);
-        if (!rows) return platform::fail(std::move(rows.error()));
-        const auto several = (*rows)->hasSeveralRows();
+        auto rows = TRY(file.open(name, Headings::None));
+        const auto several = rows->hasSeveralRows();
         const bool isHeader = several && !*several;
-        if (const auto first = (*rows)->next(); !first) return platform::fail(first.error());
-        crosstab->ranges_.push_back({std::move(*rows), isHeader, 0, isHeader});
+        TRY(rows->next());
+        crosstab->ranges_.push_back({std::move(rows), isHeader, 0, isHeader});
         crosstab->fields_.push_back(name);
     }
     // Without a body there would be no end.
@@ -44,9 +43,8 @@ Result<bool> Crosstab::nextRows() {
     bool more = true;
     for (Range& range : ranges_) {
         if (range.isHeader) continue;
-        const auto moved = range.rows->next();
-        if (!moved) return platform::fail(moved.error());
-        more = more && *moved;
+        const auto moved = TRY(range.rows->next());
+        more = more && moved;
         range.isExhausted = false;
         range.position = 0;
     }

@@ -14,10 +14,8 @@ FileResult openExcel(const std::string& path) {
     if (!stream && compoundStream(file, {"EncryptedPackage"}))
         return platform::fail(std::string("The workbook is protected by a password."));
     if (!stream) return platform::fail(std::string());
-    auto sheets = sheetsOf(*stream);
-    if (!sheets) return platform::fail(std::move(sheets.error()));
     Workbook workbook;
-    workbook.sheets = std::move(*sheets);
+    workbook.sheets = TRY(sheetsOf(*stream));
     workbook.ranges = namedRanges(*stream);
     return tablesOf(std::move(workbook));
 }

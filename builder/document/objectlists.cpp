@@ -54,19 +54,6 @@ LwDataSource packageSource(const LwModel& model) {
     return {};
 }
 
-std::vector<LwColumn> packageAttributes(const LwModel& model) {
-    std::vector<LwColumn> found;
-    std::set<std::string> names;
-    const LwDataSource package = packageSource(model);
-    if (!package) return found;
-    for (const LwDataSource& query : package.queries())
-        for (const LwColumn& column : query.columns()) {
-            const Edit<LwColumn> settings(column);
-            if (!settings->expression.empty() && names.insert(settings->name).second) found.push_back(column);
-        }
-    return found;
-}
-
 std::vector<std::string> levelNames(const LwModel& model, std::string_view column) {
     LwDimension fed;
     for (const LwDimension& dimension : model.dimensions()) {

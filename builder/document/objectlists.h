@@ -15,8 +15,6 @@ std::vector<LwView> ownViews(const LwDimension& dimension);
 // The columns of all queries but those of packages. Of several with one name the first stands for them all.
 enum class Columns : std::uint8_t { All, Dates };
 std::vector<LwColumn> queryColumns(const LwModel& model, Columns which = Columns::All);
-// Calculated attributes of the package, each name once.
-std::vector<LwColumn> packageAttributes(const LwModel& model);
 // The levels of the dimension that this column feeds; one without a name has its column's. None when several are fed.
 std::vector<std::string> levelNames(const LwModel& model, std::string_view column);
 

@@ -391,51 +391,70 @@ std::string LwUiPreferences::directory(std::initializer_list<MessageId> keys) {
     return GetLocalRenditionDataPath(true);
 }
 
+namespace {
+
+// What the engine takes as it is.
+constexpr struct {
+    int PrefStruct::*field;
+    MessageId key;
+} NumberFields[] = {
+    {&PrefStruct::incrementalMessages, MessageId::KeyIncMsgDisable},
+    {&PrefStruct::lunarFiscalLabeling, MessageId::KeyLunarFiscalLabeling},
+    {&PrefStruct::progressLogMinutes, MessageId::KeyLoggingFrequency},
+    {&PrefStruct::fileNameVariables, MessageId::KeyFilenameVariables},
+    {&PrefStruct::workFileCompress, MessageId::KeyWorkFileCompress},
+    {&PrefStruct::partitionSizeOverride, MessageId::KeyPartitionSizeOverride},
+    {&PrefStruct::autoPartitionOff, MessageId::KeyAutoPartitionOff},
+    {&PrefStruct::localOptimizer, MessageId::KeyEnablePCOptimizer},
+    {&PrefStruct::multiFileCubeThreshold, MessageId::KeyMultiFileCubeThreshold},
+    {&PrefStruct::childRatioThreshold, MessageId::KeyChildRatioThreshold},
+    {&PrefStruct::maxTransactionNumber, MessageId::KeyMaxTransactionNum},
+    {&PrefStruct::windowsSortRule, MessageId::KeyWindowsSortRule},
+    {&PrefStruct::sampleMax, MessageId::KeySampleMax},
+    {&PrefStruct::rowCheckMax, MessageId::KeyRowCheckMax},
+    {&PrefStruct::measureThreshold, MessageId::KeyMeasureThreshold},
+    {&PrefStruct::threshold, MessageId::KeyThreshold},
+    {&PrefStruct::candidateWeight, MessageId::KeyWtCandidate},
+    {&PrefStruct::decimalWeight, MessageId::KeyWtDecimal},
+    {&PrefStruct::decimal2Weight, MessageId::KeyWtDecimal2},
+    {&PrefStruct::negativeWeight, MessageId::KeyWtNegative},
+    {&PrefStruct::measureWeight, MessageId::KeyWtMeasure},
+    {&PrefStruct::qualifierWeight, MessageId::KeyWtQualifier},
+    {&PrefStruct::detachDataSource, MessageId::KeyDetachDataSource},
+    {&PrefStruct::haltOnSecurityError, MessageId::KeyHaltOnSecurityError},
+    {&PrefStruct::logDetailLevel, MessageId::KeyLogDetailLevel},
+    {&PrefStruct::logFileAppend, MessageId::KeyLogFileAppend},
+    {&PrefStruct::cubeWriterTrace, MessageId::KeyMdcDebugOn},
+    {&PrefStruct::dataTrace, MessageId::KeyDatDebugOn},
+    {&PrefStruct::modelTextTrace, MessageId::KeyMDLVerbOutput},
+    {&PrefStruct::modelTextVerbose, MessageId::KeyVerbOutput},
+    {&PrefStruct::serverTextVerbose, MessageId::KeyServerVerbOutput},
+    {&PrefStruct::workFileTrace, MessageId::KeyWorkFileOutput},
+    {&PrefStruct::uniqueIdOutput, MessageId::KeyObjectIdOutput},
+    {&PrefStruct::warningLevel, MessageId::KeyWarningLevel},
+    {&PrefStruct::centuryBreak, MessageId::KeyCenturyBreak},
+    {&PrefStruct::orderCategoriesByDefault, MessageId::KeyOrderCategoriesByDefault},
+    {&PrefStruct::workCount, MessageId::KeyWorkCountOn},
+};
+
+// A list of folders, each with its separator.
+std::string foldersIn(const LwGMString& list) {
+    std::string folders;
+    for (int i = 0; i < list.GetFieldCount(';'); ++i) {
+        LwGMString path = list.GetField(';', i);
+        path.TrimRight();
+        if (path.IsEmpty()) continue;
+        if (!folders.empty()) folders += ';';
+        folders += withSeparator(path.str());
+    }
+    return folders;
+}
+
+}  // namespace
+
 void LwUiPreferences::UpdatePreferencesStruct() {
     PrefStruct& to = engineValues();
-    const struct {
-        int PrefStruct::*field;
-        MessageId key;
-    } numbers[] = {
-        {&PrefStruct::incrementalMessages, MessageId::KeyIncMsgDisable},
-        {&PrefStruct::lunarFiscalLabeling, MessageId::KeyLunarFiscalLabeling},
-        {&PrefStruct::progressLogMinutes, MessageId::KeyLoggingFrequency},
-        {&PrefStruct::fileNameVariables, MessageId::KeyFilenameVariables},
-        {&PrefStruct::workFileCompress, MessageId::KeyWorkFileCompress},
-        {&PrefStruct::partitionSizeOverride, MessageId::KeyPartitionSizeOverride},
-        {&PrefStruct::autoPartitionOff, MessageId::KeyAutoPartitionOff},
-        {&PrefStruct::localOptimizer, MessageId::KeyEnablePCOptimizer},
-        {&PrefStruct::multiFileCubeThreshold, MessageId::KeyMultiFileCubeThreshold},
-        {&PrefStruct::childRatioThreshold, MessageId::KeyChildRatioThreshold},
-        {&PrefStruct::maxTransactionNumber, MessageId::KeyMaxTransactionNum},
-        {&PrefStruct::windowsSortRule, MessageId::KeyWindowsSortRule},
-        {&PrefStruct::sampleMax, MessageId::KeySampleMax},
-        {&PrefStruct::rowCheckMax, MessageId::KeyRowCheckMax},
-        {&PrefStruct::measureThreshold, MessageId::KeyMeasureThreshold},
-        {&PrefStruct::threshold, MessageId::KeyThreshold},
-        {&PrefStruct::candidateWeight, MessageId::KeyWtCandidate},
-        {&PrefStruct::decimalWeight, MessageId::KeyWtDecimal},
-        {&PrefStruct::decimal2Weight, MessageId::KeyWtDecimal2},
-        {&PrefStruct::negativeWeight, MessageId::KeyWtNegative},
-        {&PrefStruct::measureWeight, MessageId::KeyWtMeasure},
-        {&PrefStruct::qualifierWeight, MessageId::KeyWtQualifier},
-        {&PrefStruct::detachDataSource, MessageId::KeyDetachDataSource},
-        {&PrefStruct::haltOnSecurityError, MessageId::KeyHaltOnSecurityError},
-        {&PrefStruct::logDetailLevel, MessageId::KeyLogDetailLevel},
-        {&PrefStruct::logFileAppend, MessageId::KeyLogFileAppend},
-        {&PrefStruct::cubeWriterTrace, MessageId::KeyMdcDebugOn},
-        {&PrefStruct::dataTrace, MessageId::KeyDatDebugOn},
-        {&PrefStruct::modelTextTrace, MessageId::KeyMDLVerbOutput},
-        {&PrefStruct::modelTextVerbose, MessageId::KeyVerbOutput},
-        {&PrefStruct::serverTextVerbose, MessageId::KeyServerVerbOutput},
-        {&PrefStruct::workFileTrace, MessageId::KeyWorkFileOutput},
-        {&PrefStruct::uniqueIdOutput, MessageId::KeyObjectIdOutput},
-        {&PrefStruct::warningLevel, MessageId::KeyWarningLevel},
-        {&PrefStruct::centuryBreak, MessageId::KeyCenturyBreak},
-        {&PrefStruct::orderCategoriesByDefault, MessageId::KeyOrderCategoriesByDefault},
-        {&PrefStruct::workCount, MessageId::KeyWorkCountOn},
-    };
-    for (const auto& row : numbers) to.*row.field = (*this)[row.key].number();
+    for (const auto& row : NumberFields) to.*row.field = (*this)[row.key].number();
 
     const auto sortBuffer = static_cast<std::uint32_t>((*this)[MessageId::KeyWorkFileSortBufferSize].number());
     to.workFileSortBufferSize = sortBuffer == 0 ? 8'000'000 : std::clamp(sortBuffer, 512'000u, 65'000'000u);
@@ -471,15 +490,7 @@ void LwUiPreferences::UpdatePreferencesStruct() {
         platform::trim(directory({MessageId::KeyModelWorkDirectory, MessageId::KeyModelSaveDirectory})));
     to.modelWorkDirectory = work.empty() ? to.temporaryDirectory : withSeparator(work);
 
-    to.dataWorkDirectories.clear();
-    const LwGMString directories((*this)[MessageId::KeyDataWorkDirectory].text());
-    for (int i = 0; i < directories.GetFieldCount(';'); ++i) {
-        LwGMString path = directories.GetField(';', i);
-        path.TrimRight();
-        if (path.IsEmpty()) continue;
-        if (!to.dataWorkDirectories.empty()) to.dataWorkDirectories += ';';
-        to.dataWorkDirectories += withSeparator(path.str());
-    }
+    to.dataWorkDirectories = foldersIn((*this)[MessageId::KeyDataWorkDirectory].text());
     if (to.dataWorkDirectories.empty()) to.dataWorkDirectories = to.temporaryDirectory;
 }
 

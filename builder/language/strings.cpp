@@ -192,15 +192,20 @@ void LwGMString::MakeUpper() {
     text_ = platform::toUpper(text_);
 }
 
-void LwGMString::Format(const char* format, ...) {
-    std::va_list arguments, again;
-    va_start(arguments, format);
+std::string formatted(const char* format, std::va_list arguments) {
+    std::va_list again;
     va_copy(again, arguments);
     std::string text(static_cast<std::size_t>(std::max(std::vsnprintf(nullptr, 0, format, arguments), 0)), '\0');
     std::vsnprintf(text.data(), text.size() + 1, format, again);
     va_end(again);
+    return text;
+}
+
+void LwGMString::Format(const char* format, ...) {
+    std::va_list arguments;
+    va_start(arguments, format);
+    text_ = formatted(format, arguments);
     va_end(arguments);
-    text_ = std::move(text);
 }
 
 CFileNameString::CFileNameString(std::string_view path) {

@@ -2,6 +2,7 @@
 // off (section "NLS INFO", key "MULTIBYTE" of mirvane.ini is OFF) a character is a byte.
 #pragma once
 
+#include <cstdarg>
 #include <cstddef>
 #include <string>
 #include <string_view>
@@ -24,6 +25,9 @@ std::string localTime(const char* format);
 bool IsLastCharSeparator(std::string_view path);
 void RemoveTrailingSeparator(std::string& path);
 void EnsureTrailingSeparator(std::string& path);
+
+// What printf would write.
+std::string formatted(const char* format, std::va_list arguments);
 
 // The string of the access layer and the GUI. Positions and counts are in characters unless a name says bytes.
 class LwGMString {

@@ -95,14 +95,10 @@ void lwlog_TraceStart(const std::string& file) {
 
 void lwlog_Trace(const char* format, ...) {
     if (!trace.started || trace.suspended) return;
-    std::va_list arguments, again;
+    std::va_list arguments;
     va_start(arguments, format);
-    va_copy(again, arguments);
-    std::string text(static_cast<std::size_t>(std::max(std::vsnprintf(nullptr, 0, format, arguments), 0)), '\0');
-    std::vsnprintf(text.data(), text.size() + 1, format, again);
-    va_end(again);
+    write(formatted(format, arguments));
     va_end(arguments);
-    write(text);
 }
 
 bool lwlog_TraceWithTime(bool withTime) {

@@ -112,11 +112,8 @@ void setAllocations(const LwObject& place, const std::vector<Allocation>& wanted
     if (different.empty()) return;
     const auto write = [&]() -> Outcome {
         for (const Allocation& each : different)
-            if (const Outcome error =
-                    at.ask(engine::CategorySetAllocation, engine::LevelSetAllocation, recordOf<Measure>(each.measure),
-                           recordOrNone<Measure>(each.by), each.type);
-                error != MessageId::None)
-                return error;
+            TRY(at.ask(engine::CategorySetAllocation, engine::LevelSetAllocation, recordOf<Measure>(each.measure),
+                       recordOrNone<Measure>(each.by), each.type));
         // The engine passes over what can't be allocated here.
         return std::ranges::all_of(different, isSet) ? MessageId::None : MessageId::OperationNotAllowed;
     };

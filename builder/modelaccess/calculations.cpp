@@ -32,9 +32,9 @@ Outcome setExpression(Ref<CalculationDefinition> definition, const std::string& 
     for (Ref<CategorySet> set : engine::setsOf.of(definition))
         if (!engine::CategorySetNextCategory(set, {})) return MessageId::CategorySetEmpty;
     Ref<engine::Calculation> calculation;
-    if (const Outcome error = makeCalculation(definition, text, calculation); error != MessageId::None) return error;
+    TRY(makeCalculation(definition, text, calculation));
     warnOfSuppressed(calculation, definition);
-    if (const Outcome error = engine::CalcDefSetExpVal(definition, calculation); error != MessageId::None) return error;
+    TRY(engine::CalcDefSetExpVal(definition, calculation));
     return engine::DimensionApplyCalcDef(definition->dimension, definition);
 }
 

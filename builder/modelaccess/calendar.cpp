@@ -80,11 +80,11 @@ Outcome makeDimension(const DateDimensionPlan& plan, const Association& dates, R
 }
 
 Outcome create(const DateDimensionPlan& plan, const Association& dates, Ref<Dimension>& made) {
-    if (const Outcome error = makeDimension(plan, dates, made); error != MessageId::None) return error;
+    TRY(makeDimension(plan, dates, made));
     engine::DimSetWeekDays(made, plan.workDays);
     const DateLevels levels = levelsOf(plan);
     const Ref<Category> path = engine::RootFirstDrill(engine::DimensionRoot(made));
-    if (const Outcome error = engine::DrillDateOk(path, levels.calendar); error != MessageId::None) return error;
+    TRY(engine::DrillDateOk(path, levels.calendar));
 
     // The column feeds the levels; the dimension has it only until they are there.
     const Ref<engine::Association> column = engine::DimensionNextAssociation(made, {});
@@ -123,9 +123,7 @@ void generateDates(const LwModel& model, std::uint32_t from, std::uint32_t to) {
     Record::of(model);
     const auto all = [&]() -> Outcome {
         for (Ref<Dimension> dimension; (dimension = engine::DimensionNextDimension(dimension));)
-            if (engine::DimensionTime(dimension))
-                if (const Outcome error = engine::DimensionGenerateDates(dimension, from, to); error != MessageId::None)
-                    return error;
+            if (engine::DimensionTime(dimension)) TRY(engine::DimensionGenerateDates(dimension, from, to));
         return MessageId::None;
     };
     operate(all, Touches::Categories);

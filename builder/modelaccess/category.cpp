@@ -34,7 +34,7 @@ static Outcome writeStored(engine::Ref<engine::Category> category, const StoredC
         special.reverseSign = settings.category.reverseSign;
         special.rollup = settings.rollup;
         special.time = settings.time;
-        if (const Outcome error = engine::SpecialOk(category, special); error != MessageId::None) return error;
+        TRY(engine::SpecialOk(category, special));
     }
     return engine::CategoryOk(category, settings.category);
 }
@@ -96,8 +96,7 @@ Outcome setFormat(Ref<Category> category, const S& settings) {
 
 Outcome setExpression(Ref<Category> category, const S& settings) {
     Ref<engine::Calculation> calculation;
-    if (const Outcome error = makeCalculation(category, settings.expression, calculation); error != MessageId::None)
-        return error;
+    TRY(makeCalculation(category, settings.expression, calculation));
     if (!calculation && engine::CategoryExpVal(category)) {
         return Outcome(MessageId::CalculationDefinitionInvalid, engine::CategoryGetLabelOrCode(category));
     }
@@ -148,9 +147,7 @@ Outcome setOrders(Ref<Category> category, const std::vector<CategoryOrder>& want
 
 Outcome setStatuses(Ref<Category> category, const std::vector<CategoryStatus>& wanted) {
     for (const CategoryStatus& status : wanted)
-        if (const Outcome error = setViewStatus(recordOf<engine::View>(status.view), category, status.status);
-            error != MessageId::None)
-            return error;
+        TRY(setViewStatus(recordOf<engine::View>(status.view), category, status.status));
     return MessageId::None;
 }
 

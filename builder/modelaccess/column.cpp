@@ -77,7 +77,7 @@ Outcome calculateInPackage(Ref<Column> item, const std::string& text) {
 Outcome calculate(Ref<Column> column, const std::string& text) {
     if (isOfPackage(column)) return calculateInPackage(column, text);
     Ref<engine::Calculation> calculation;
-    if (const Outcome error = makeCalculation(column, text, calculation); error != MessageId::None) return error;
+    TRY(makeCalculation(column, text, calculation));
     if (calculation) engine::change(column, &Column::origin, ColumnOrigin::Calculated);
     return engine::ColumnSetExpVal(column, calculation);
 }

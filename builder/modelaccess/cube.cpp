@@ -69,7 +69,7 @@ Outcome setUsers(Ref<CubeDefinition> cube, const std::vector<LwUserClass>& wante
     for (const LwUserClass& user : usersOf(cube)) {
         if (std::ranges::find(wanted, user) != wanted.end()) continue;
         lost = recordOf<engine::UserClass>(user);
-        if (const Outcome error = engine::CubyRemoveUser(cube, lost); error != MessageId::None) return error;
+        TRY(engine::CubyRemoveUser(cube, lost));
     }
     for (const LwUserClass& user : wanted) engine::CubyAddUser(cube, recordOf<engine::UserClass>(user));
     if (lost) engine::CubyKeepClosed(cube, lost);
@@ -159,10 +159,9 @@ Row members() {
     row.read = [](S&, Ref<CubeDefinition>, const Stored&) {};
     row.writeAfter = [](Ref<CubeDefinition> cube, const S&) {
         if (const Ref<CubeGroup> group = as<CubeGroup>(cube)) {
-            if (const Outcome error = engine::BorgCheckView(group); error != MessageId::None) return error;
-            if (const Outcome error = engine::BorgCheckUserView(group); error != MessageId::None) return error;
-            if (const Outcome error = engine::BorgUpdateCubes(group, group->groupLevel); error != MessageId::None)
-                return error;
+            TRY(engine::BorgCheckView(group));
+            TRY(engine::BorgCheckUserView(group));
+            TRY(engine::BorgUpdateCubes(group, group->groupLevel));
         }
         return engine::CubyCheckCountMeasureDimension(cube, false);
     };

@@ -75,12 +75,10 @@ void chooseUserClasses(const LwModel& model, const UserClassChoice& choice) {
             const auto parent =
                 each.parent ? engine::UserFindByUserClass(each.parent) : engine::Ref<engine::UserClass>();
             if (each.parent && !parent) return MessageId::ObjectNotFound;
-            if (const Outcome error = engine::AddUserClassToModel(each.id, parent, user); error != MessageId::None)
-                return error;
+            TRY(engine::AddUserClassToModel(each.id, parent, user));
             if (!parent) engine::ApplicationSetWDRootUser(user);
         }
-        for (const std::uint32_t id : choice.removed)
-            if (const Outcome error = engine::DeleteUserClassFromModel(id); error != MessageId::None) return error;
+        for (const std::uint32_t id : choice.removed) TRY(engine::DeleteUserClassFromModel(id));
         const bool any = bool(engine::UserNextUser({}));
         engine::ApplicationSetIncludeUsers(any);
         engine::ApplicationSetUCB(any);

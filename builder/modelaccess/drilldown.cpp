@@ -17,8 +17,7 @@ static StoredDrillDown readStored(engine::Ref<engine::Category> path) {
     return {.category = engine::categorySettings(path), .calendar = engine::drillDateSettings(path)};
 }
 static Outcome writeStored(engine::Ref<engine::Category> path, const StoredDrillDown& settings) {
-    if (engine::DimensionTime(path->dimension))
-        if (const Outcome error = engine::DrillDateOk(path, settings.calendar); error != MessageId::None) return error;
+    if (engine::DimensionTime(path->dimension)) TRY(engine::DrillDateOk(path, settings.calendar));
     return engine::CategoryOk(path, settings.category);
 }
 

@@ -113,16 +113,15 @@ Outcome writeSettings(engine::Ref<typename EditedKind<T>::Record> record, bool a
         return error;
     };
     using Row = std::remove_cvref_t<decltype(Kind::fields.front())>;
-    if (const Outcome error = write(&Row::writeBefore); error != MessageId::None) return error;
+    TRY(write(&Row::writeBefore));
     auto stored = Kind::stored(record);
     bool stores = false;
     for (const auto& field : Kind::fields) {
         if (!field.store || !differs(field)) continue;
-        if (const Outcome error = field.store(stored, record, after); error != MessageId::None) return error;
+        TRY(field.store(stored, record, after));
         stores = true;
     }
-    if (stores)
-        if (const Outcome error = Kind::store(record, stored); error != MessageId::None) return error;
+    if (stores) TRY(Kind::store(record, stored));
     return write(&Row::writeAfter);
 }
 

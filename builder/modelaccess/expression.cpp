@@ -103,8 +103,7 @@ void LwExpression::verify(std::string_view text) const {
         const auto definition = engine::as<engine::CalculationDefinition>(owner);
         if (error != MessageId::None || !made || !definition) return error;
         // It is to make categories, too.
-        if (const Outcome refused = engine::CalcDefSetExpVal(definition, made); refused != MessageId::None)
-            return refused;
+        TRY(engine::CalcDefSetExpVal(definition, made));
         const Outcome failed = engine::generateQuietly(definition);
         if (failed == MessageId::CalculationDefinitionInvalid)
             engine::AddServiceMessage("It can name one set or level, or two in a share.");

@@ -49,7 +49,7 @@ Outcome Kind::store(Ref<engine::Filter> filter, const S& settings) {
                                         .originalName = settings.originalName,
                                         .condition = settings.condition,
                                         .query = filter->query};
-    if (const Outcome error = engine::FilterVerify(filter, stored); error != MessageId::None) return error;
+    TRY(engine::FilterVerify(filter, stored));
     engine::FilterSetBooleanAnd(filter, settings.combineWithAnd);
     return engine::FilterUpdate(filter, stored);
 }
@@ -85,7 +85,7 @@ Outcome setFilters(Ref<engine::Source> source, const std::vector<Filter>& wanted
     for (const Filter& each : wanted) {
         const Ref<engine::Filter> filter = each.object ? recordOf<engine::Filter>(each.object) : makeFilter(query);
         if (!filter) return engine::session().error;
-        if (const Outcome error = Kind::store(filter, each); error != MessageId::None) return error;
+        TRY(Kind::store(filter, each));
     }
     return MessageId::None;
 }

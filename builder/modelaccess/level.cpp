@@ -75,8 +75,7 @@ Outcome setOrders(Ref<Level> level, const std::vector<LevelOrder>& wanted) {
             engine::LevelSetStoreType(level, path, static_cast<std::uint8_t>(order.storage));
         if (old->descending == order.descending) continue;
         const SortDirection direction = order.descending ? SortDirection::Descending : SortDirection::Ascending;
-        if (const Outcome error = engine::LevelSetSortFlag(level, path, direction); error != MessageId::None)
-            return error;
+        TRY(engine::LevelSetSortFlag(level, path, direction));
     }
     return MessageId::None;
 }

@@ -160,7 +160,7 @@ Outcome moveMeasure(Ref<Object> object, unsigned position) {
             if (each != other) ++place;
         }
         const auto before = static_cast<unsigned>(&other - &inside.front());
-        if (const Outcome error = moveMeasure(other, folder + 1 + before); error != MessageId::None) return error;
+        TRY(moveMeasure(other, folder + 1 + before));
     }
     return MessageId::None;
 }

@@ -52,16 +52,15 @@ Outcome makeAssociation(Ref<Object> owner, const Association& wanted, Ref<engine
 Outcome setAssociations(Ref<Object> owner, const std::vector<Association>& wanted) {
     for (const Association& old : associationsOf(owner)) {
         if (std::ranges::find(wanted, old.object, &Association::object) != wanted.end()) continue;
-        const Outcome error = engine::AssociationDelete(recordOf<engine::Association>(old.object), false);
-        if (error != MessageId::None) return error;
+        TRY(engine::AssociationDelete(recordOf<engine::Association>(old.object), false));
     }
     for (const Association& each : wanted) {
         Ref<engine::Association> record;
         if (each.object)
             record = recordOf<engine::Association>(each.object);
-        else if (const Outcome error = makeAssociation(owner, each, record); error != MessageId::None)
-            return error;
-        if (const Outcome error = writeAssociation(record, each); error != MessageId::None) return error;
+        else
+            TRY(makeAssociation(owner, each, record));
+        TRY(writeAssociation(record, each));
     }
     return MessageId::None;
 }
@@ -95,9 +94,7 @@ Outcome setReports(Ref<Object> owner, const std::vector<Report>& wanted) {
                 engine::ObjectReportDeleteDrillThruLimit(report, Record::of(object));
         for (const LwObject& object : each.excluded)
             if (!engine::ObjectReportFindDrillThruLimit(report, Record::of(object)))
-                if (const Outcome error = engine::ObjectReportCreateDrillThruLimit(report, Record::of(object));
-                    error != MessageId::None)
-                    return error;
+                TRY(engine::ObjectReportCreateDrillThruLimit(report, Record::of(object)));
     }
     return MessageId::None;
 }

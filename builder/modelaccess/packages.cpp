@@ -82,8 +82,7 @@ void generateQueries(const LwDataSource& package, Queries queries) {
     const Ref<PackageSource> source = recordOf<PackageSource>(package);
     operate([&] {
         const NotRemote here(source);
-        if (!engine::FlarelOpen(source))
-            if (const Outcome error = openPackage(source); error != MessageId::None) return error;
+        if (!engine::FlarelOpen(source)) TRY(openPackage(source));
         return queries == Queries::All ? engine::FlarelResetQueries(source) : engine::FlarelGenerateQueries(source);
     });
 }

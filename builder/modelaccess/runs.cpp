@@ -83,7 +83,7 @@ void run(const LwModel& model, std::uint32_t rows, const std::function<Outcome()
 
 // For those that don't. Whoever stops one may keep what it did so far.
 Outcome withReturn(const std::function<Outcome()>& action) {
-    if (const Outcome error = engine::Checkpoint(); error != MessageId::None) return error;
+    TRY(engine::Checkpoint());
     const Outcome error = action();
     const bool stopped = error == MessageId::Cancelled && !engine::session().backOut;
     if (error != MessageId::None && !stopped && engine::DoBackout() != MessageId::None)
@@ -98,8 +98,7 @@ Outcome updateAll(const engine::MetadataParts& parts) {
         const bool isNew = group ? engine::BorgVirtualCubeGetStatus(group) == CubeStatus::New
                                  : engine::CubyStatus(cube) == CubeStatus::New;
         if (isNew || engine::CubyServer(cube) || engine::CubyMakeCube(cube) == MakeCube::Off) continue;
-        const Outcome error = engine::UpdateSingleCube(cube, parts, std::exchange(areSourcesRead, true));
-        if (error != MessageId::None) return error;
+        TRY(engine::UpdateSingleCube(cube, parts, std::exchange(areSourcesRead, true)));
     }
     return MessageId::None;
 }
@@ -191,8 +190,7 @@ void cleanHouse(const LwModel& model, const CleanOptions& options) {
     operate(
         [&]() -> Outcome {
             for (const Ref<engine::Dimension> dimension : dimensions)
-                if (const Outcome error = engine::ActHouseClean(dimension, options.date); error != MessageId::None)
-                    return error;
+                TRY(engine::ActHouseClean(dimension, options.date));
             return MessageId::None;
         },
         Touches::Categories);

@@ -65,7 +65,7 @@ Outcome Kind::store(Ref<engine::SignOn> signOn, const Stored& given) {
     if (engine::ApplicationUseAuthenticator())
         settings.useDirectory = engine::FindWDDatabaseByName(settings.name, database);
     askDirectory(settings);
-    if (const Outcome error = engine::DatabaseOk(signOn, settings); error != MessageId::None) return error;
+    TRY(engine::DatabaseOk(signOn, settings));
     engine::DBPassDeleteEntry(signOn->name.str());  // the next connection uses the new ones
     engine::DatabaseSetUseAuthenticator(signOn, settings.useDirectory);
     engine::DatabaseSetWdDatabaseId(signOn, 0);  // found anew each time

@@ -173,9 +173,8 @@ Outcome storePackage(Ref<PackageSource> source, const Stored& settings) {
                                           .multiProcess = settings.multiProcess,
                                           .remote = settings.remote};
     const bool moved = source->repository.view() != settings.repository;
-    if (const Outcome error = engine::FlarelVerify(source, settings.sourceType, package); error != MessageId::None)
-        return error;
-    if (const Outcome error = engine::FlarelUpdate(source, package); error != MessageId::None) return error;
+    TRY(engine::FlarelVerify(source, settings.sourceType, package));
+    TRY(engine::FlarelUpdate(source, package));
     const bool known = !source->remote && !settings.repository.empty();
     return known && (moved || !engine::FlarelOpen(source)) ? openPackage(source) : MessageId::None;
 }
@@ -185,11 +184,11 @@ Outcome storeQuery(Ref<Query> query, const Stored& given) {
     const engine::QuerySettings before = engine::querySettings(query);
     if (isKelvane(settings.sourceType) && settings.sourceType != before.sourceType)
         return MessageId::OperationNotAllowed;
-    if (const Outcome error = engine::QueryVerify(query, settings); error != MessageId::None) return error;
+    TRY(engine::QueryVerify(query, settings));
     const bool moved = settings.clientPath != before.clientPath || settings.sourceType != before.sourceType;
     if (moved && !engine::QueryCheckNewPath(query, settings.clientPath, settings.sourceType))
         return MessageId::SilentCancel;
-    if (const Outcome error = engine::QueryUpdate(query, settings); error != MessageId::None) return error;
+    TRY(engine::QueryUpdate(query, settings));
     if (before.name.empty()) return MessageId::None;  // a new one
     // A file that is only named in full now hasn't moved.
     const bool stays =

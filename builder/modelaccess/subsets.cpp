@@ -54,7 +54,7 @@ Outcome writeSubset(Ref<engine::Subset> stored, const Subset& wanted) {
             engine::SubsetRemoveDimension(stored, recordOf<engine::Dimension>(old.dimension));
     for (const Subset::Part& part : wanted.dimensions) {
         Ref<engine::View> view;
-        if (const Outcome error = viewOf(part, view); error != MessageId::None) return error;
+        TRY(viewOf(part, view));
         engine::SubsetSetView(stored, view);
     }
     writeMeasures(stored, wanted.excludedMeasures);

@@ -35,8 +35,7 @@ using Maker = FieldMaker<S, UserClass, StoredUserClass>;
 Outcome show(Ref<UserClass> user, const Subset::Part& part) {
     Ref<engine::View> view;
     const bool own = part.kind == ViewKind::Custom && !part.view;
-    if (!own)
-        if (const Outcome error = viewOf(part, view); error != MessageId::None) return error;
+    if (!own) TRY(viewOf(part, view));
     const auto dimension = recordOf<engine::Dimension>(part.dimension);
     const Outcome error = engine::UserSetEffectiveView(dimension, view, user, part.kind, true);
     if (error != MessageId::None || part.kind != ViewKind::Custom || own) return error;
@@ -52,13 +51,9 @@ Outcome setSubset(Ref<UserClass> user, const Subset& wanted) {
     const Subset before = readSubset(user->scope);
     for (const Subset::Part& old : before.dimensions)
         if (std::ranges::find(wanted.dimensions, old.dimension, &Subset::Part::dimension) == wanted.dimensions.end())
-            if (const Outcome error =
-                    engine::UserRevertToParentUser(user, recordOf<engine::Dimension>(old.dimension), true);
-                error != MessageId::None)
-                return error;
+            TRY(engine::UserRevertToParentUser(user, recordOf<engine::Dimension>(old.dimension), true));
     for (const Subset::Part& part : wanted.dimensions)
-        if (std::ranges::find(before.dimensions, part) == before.dimensions.end())
-            if (const Outcome error = show(user, part); error != MessageId::None) return error;
+        if (std::ranges::find(before.dimensions, part) == before.dimensions.end()) TRY(show(user, part));
     writeMeasures(user->scope, wanted.excludedMeasures);
     return engine::recomputeEffectiveViews(user);
 }
@@ -66,7 +61,7 @@ Outcome setSubset(Ref<UserClass> user, const Subset& wanted) {
 }  // namespace
 
 Outcome Kind::store(Ref<UserClass> user, const StoredUserClass& settings) {
-    if (const Outcome error = engine::UserEditUserName(user, settings.name); error != MessageId::None) return error;
+    TRY(engine::UserEditUserName(user, settings.name));
     engine::UserSetUserName(user, settings.name);
     return MessageId::None;
 }

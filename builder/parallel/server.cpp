@@ -218,7 +218,7 @@ Server::Next Server::streamRows() {
 Outcome Server::sendRows() {
     if (hasFixedFields(source_.spec().kind)) return MessageId::None;  // the engine reads these itself
     for (unsigned blocks = 1;; ++blocks) {
-        if (const Outcome error = source_.nextBlock(); error != MessageId::None) return error;
+        TRY(source_.nextBlock());
         if (source_.block().rows() == 0) return MessageId::None;
         if (!packRows(source_.block(), rows_)) return MessageId::PipeRecordInvalid;
         if (!sendBlock()) return {MessageId::PipeWriteFailed, pipe_.failure()};

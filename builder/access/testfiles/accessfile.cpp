@@ -8,7 +8,7 @@
 #include <array>
 #include <numeric>
 
-#include "builder/access/accesssql.h"
+#include "builder/access/accessdates.h"
 #include "builder/access/testfiles/bytewriter.h"
 #include "builder/access/testfiles/tablefiles.h"
 #include "platform/text/text.h"

@@ -4,7 +4,7 @@
 #include <cstdlib>
 #include <fstream>
 
-#include "builder/access/accesssql.h"
+#include "builder/access/accessdates.h"
 #include "builder/access/testfiles/bytewriter.h"
 #include "platform/text/text.h"
 

@@ -195,9 +195,7 @@ Outcome CategorySetExpVal(Ref<Category> category, Ref<CalculationDefinition> def
     return allOrNothing([=]() -> Outcome {
         if (calculation && check) {
             if (!category->flags.calculated) TRY(CategoryCanChangeCalculated(category));
-            if (const Outcome error = CalcVerification(category->dimension, calculation, category);
-                error != MessageId::None)
-                return error;
+            TRY(CalcVerification(category->dimension, calculation, category));
         }
         if (const Ref<CalculationBlock> old = blockOf(category)) {
             if (CategoryExpVal(category) == calculation) return MessageId::None;

@@ -394,9 +394,7 @@ Outcome checkSourceValue(Ref<Category> category, std::string_view value) {
 Outcome checkPartition(Ref<Category> category, const CategorySettings& settings) {
     constexpr std::uint16_t Partitions = 16;
     if (settings.partition == CategoryPartition(category)) return MessageId::None;
-    if (const Outcome error = ApplicationCheckIncremental(MessageId::MayInvalidatePartitionCategory);
-        error != MessageId::None)
-        return error;
+    TRY(ApplicationCheckIncremental(MessageId::MayInvalidatePartitionCategory));
     if (settings.partition == 0) return MessageId::None;
     const CategoryKind kind = category->kind;
     if (kind == CategoryKind::Leaf || kind == CategoryKind::Special || isDimensionRoot(category))
@@ -436,10 +434,7 @@ Outcome CategoryVerify(Ref<Category> category, const CategorySettings& settings)
         const Ref<Category> holder = DimensionFindCategoryByCatCode(category->dimension, code);
         if (holder && holder != category) return MessageId::CategoryCodeTaken;
         if (code.empty()) return MessageId::CategoryCodeNeeded;
-        if (!settings.sourceValue.empty())
-            if (const Outcome error = checkSourceValue(category, NormalizeName(settings.sourceValue));
-                error != MessageId::None)
-                return error;
+        if (!settings.sourceValue.empty()) TRY(checkSourceValue(category, NormalizeName(settings.sourceValue)));
         TRY(checkPartition(category, settings));
         if (settings.orphanage && !category->flags.orphanage && CategoryIsKeyMom(category))
             return MessageId::OrphanageNotInNextLevel;

@@ -207,9 +207,7 @@ Outcome CategoryDelete(Ref<Category> category) {
         if (category->kind == CategoryKind::Root && !category->parents) return MessageId::CannotDeleteRootCategory;
         if (category->kind == CategoryKind::Drill) return DrillDelete(category);
         if (!isBelowRelativeTime(category))
-            if (const Outcome error = ApplicationCheckIncrementalEx(MessageId::MayInvalidateDeleteCategory, true, true);
-                error != MessageId::None)
-                return error;
+            TRY(ApplicationCheckIncrementalEx(MessageId::MayInvalidateDeleteCategory, true, true));
         if (category->kind == CategoryKind::Parent && !LevelKeyLevel(category->level) && category->part->children)
             TRY(ungroup(category));
         TRY(erase(category));

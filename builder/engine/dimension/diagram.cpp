@@ -130,15 +130,6 @@ void DiagramSetVisable(Ref<Diagram> diagram, bool visible) {
     set(diagram, &Diagram::visible, visible);
 }
 
-void DiagramAddLevelNode(Ref<Diagram> diagram, Ref<Level> level, Ref<Category> drillPath) {
-    if (!diagram || !level) return;
-    for (Ref<CategoryNode> node; (node = CategoryNextCategoryNode(drillPath, node));)
-        if (node->diagram == diagram) {
-            LevelNodeCreate(level, diagram, node, false);
-            return;
-        }
-}
-
 bool DiagramShowsLevelNodes(Ref<Diagram> diagram) {
     return !diagram || diagram->levelNodes || !diagram->base || diagram->base->primary;
 }

@@ -80,7 +80,6 @@ std::uint32_t DiagramOwner(Ref<Diagram> diagram);
 void DiagramSetOwner(Ref<Diagram> diagram, std::uint32_t owner);
 bool DiagramVisable(Ref<Diagram> diagram);
 void DiagramSetVisable(Ref<Diagram> diagram, bool visible);
-void DiagramAddLevelNode(Ref<Diagram> diagram, Ref<Level> level, Ref<Category> drillPath);
 bool DiagramShowsLevelNodes(Ref<Diagram> diagram);
 Ref<Visual> DiagLWCreate();
 void DiagLWDelete(Ref<Visual> list);

@@ -69,9 +69,7 @@ void changeCount(int by) {
 
 Ref<Dimension> DimensionCreate(ObjectId id) {
     return madeOrNothing<Dimension>([id](Ref<Dimension>& made) -> Outcome {
-        if (const Outcome error = ApplicationCheckIncremental(MessageId::MayInvalidateAddDimension);
-            error != MessageId::None)
-            return error;
+        TRY(ApplicationCheckIncremental(MessageId::MayInvalidateAddDimension));
         made = createObject<Dimension>(ObjectType::Dimension, id);
         if (!made) return session().error;
         noteChanged(made);
@@ -191,9 +189,7 @@ Outcome makeRegular(Ref<Dimension> dimension) {
     }
     while (const Ref<RelativeTime> time = relativeTimesOf.first(dimension)) {
         const Ref<Category> special = TimeCategory(time);
-        if (const Outcome error = special ? erase(special) : (TimeDelete(time), MessageId::None);
-            error != MessageId::None)
-            return error;
+        TRY(special ? erase(special) : (TimeDelete(time), MessageId::None));
     }
     return MessageId::None;
 }
@@ -341,9 +337,7 @@ Outcome DimensionDelete(Ref<Dimension> dimension) {
     return allOrNothing([=] {
         // For a time dimension the user is asked once more, also after an earlier warning.
         if (dimension->time) session().incrementalWarning = IncrementalWarning::None;
-        if (const Outcome error = ApplicationCheckIncremental(MessageId::MayInvalidateDeleteDimension);
-            error != MessageId::None)
-            return error;
+        TRY(ApplicationCheckIncremental(MessageId::MayInvalidateDeleteDimension));
         tellLeaves(dimension);
         TRY(DimensionRemoveCalcDefAll(dimension));
         while (const Ref<View> view = viewsOf.last(dimension)) dropView(view);

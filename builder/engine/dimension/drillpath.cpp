@@ -191,9 +191,7 @@ Outcome DrillSetPrimary(Ref<Category> drillPath) {
             const Ref<Category> old = other->category;
             for (Ref<Level> level = DrillFirstLevel(old); level && !LevelOnDrill(level, drillPath); level = level->next)
                 if (countingMeasure(level)) return MessageId::CountLevelNotInPrimaryPath;
-            if (const Outcome error = ApplicationCheckIncremental(MessageId::MayInvalidateAddLevel);
-                error != MessageId::None)
-                return error;
+            TRY(ApplicationCheckIncremental(MessageId::MayInvalidateAddLevel));
             bool asked = false, refused = false;
             const auto release = [&](Ref<Object> object) {
                 if (refused || !hasPartitionOrAllocations(object)) return;

@@ -390,9 +390,7 @@ Outcome LevelDelete(Ref<Level> level) {
     if (!level) return MessageId::None;
     return allOrNothing([level]() -> Outcome {
         TRY(checkLevelOfGroups(level));
-        if (const Outcome error = ApplicationCheckIncremental(MessageId::MayInvalidateDeleteLevel);
-            error != MessageId::None)
-            return error;
+        TRY(ApplicationCheckIncremental(MessageId::MayInvalidateDeleteLevel));
         const Ref<Dimension> dimension = level->dimension;
         const bool datesRates =
             level->dateFunction != DateFunction::None && !modelCurrencyTables.empty(session().application);

@@ -33,9 +33,7 @@ Outcome checkShare(Ref<Level> level, Ref<Dimension> dimension, ObjectId share) {
 
 Outcome checkPartition(Ref<Level> level, std::uint16_t partition) {
     if (partition == LevelPartition(level)) return MessageId::None;
-    if (const Outcome error = ApplicationCheckIncremental(MessageId::MayInvalidatePartitionLevel);
-        error != MessageId::None)
-        return error;
+    TRY(ApplicationCheckIncremental(MessageId::MayInvalidatePartitionLevel));
     if (partition != 0 && level && !LevelInPrimaryDrill(level)) return MessageId::PartitionLevelNotInPrimaryPath;
     return partition >= Partitions ? MessageId::PartitionOutOfRange : MessageId::None;
 }
@@ -102,18 +100,13 @@ Outcome LevelVerify(Ref<Level> level, Ref<Dimension> dimension, LevelSettings& s
         TRY(checkPartition(level, settings.partition));
         TRY(checkShare(level, dimension, settings.share));
         if (dimension->time) {
-            if (const Outcome error =
-                    LevelCheckTimeRank(level, settings.timeRank, settings.dateFunction, settings.name);
-                error != MessageId::None)
-                return error;
+            TRY(LevelCheckTimeRank(level, settings.timeRank, settings.dateFunction, settings.name));
         } else if (settings.dateFunction != DateFunction::None) {
             return MessageId::DateFunctionInRegularDimension;
         }
         if (!level) return ApplicationCheckIncremental(MessageId::MayInvalidateAddLevel);
         if (NormalizeName(settings.name) != level->name.view())
-            if (const Outcome error = ApplicationCheckIncremental(MessageId::MayInvalidateRenameLevel);
-                error != MessageId::None)
-                return error;
+            TRY(ApplicationCheckIncremental(MessageId::MayInvalidateRenameLevel));
         return checkOrder(level, settings.dateFunction);
     });
 }

@@ -163,9 +163,7 @@ Outcome changeLevel(Ref<Category> category, Ref<Level> level) {
     TRY(enterLevel(category, level));
     const bool lowest = !level->next && !(category->part && category->part->children);
     if (category->kind == CategoryKind::Leaf || category->kind == CategoryKind::Parent)
-        if (const Outcome error = changeKind(category, lowest ? CategoryKind::Leaf : CategoryKind::Parent);
-            error != MessageId::None)
-            return error;
+        TRY(changeKind(category, lowest ? CategoryKind::Leaf : CategoryKind::Parent));
     TRY(keys.restore());
     parentsChanged(category);
     for (Ref<CategoryLink> link : parentsOf.of(category)) {

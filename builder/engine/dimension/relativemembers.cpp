@@ -124,9 +124,7 @@ Outcome DimensionSetRelativeTimes(Ref<Dimension> dimension) {
             // A group looks after its own.
             if (time->aggregate == TimeAggregate::None || SpecialIsRelativeGroup(CategoryParent(special))) continue;
             const TimeSpan span = spanOf(time);
-            const Outcome error =
-                isGroup(span) ? setGroup(special, span, periods) : setMembers(special, periods.members(span));
-            if (error != MessageId::None) return error;
+            TRY(isGroup(span) ? setGroup(special, span, periods) : setMembers(special, periods.members(span)));
         }
         return MessageId::None;
     });

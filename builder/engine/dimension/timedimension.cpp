@@ -133,9 +133,7 @@ Outcome makeDateLevels(Ref<Category> drillPath, Ref<Association> column, const D
         const DateGeneration generation = pattern.generation[slot];
         if (generation == DateGeneration::None || generation == DateGeneration::Undefined) continue;
         Ref<Level> level;
-        if (const Outcome error = makeDateLevel(drillPath, column, slot, pattern.functions[slot], generation, level);
-            error != MessageId::None)
-            return error;
+        TRY(makeDateLevel(drillPath, column, slot, pattern.functions[slot], generation, level));
         if (!first) first = level;
     }
     return MessageId::None;

@@ -1,6 +1,7 @@
 #include "builder/engine/dimension/treeedit.h"
 
 #include <algorithm>
+#include <cassert>
 #include <charconv>
 
 #include "builder/engine/dimension/calculated.h"
@@ -183,6 +184,7 @@ void leaveLevel(Ref<Category> category) {
 }
 
 void forget(Ref<Category> category) {
+    assert(!category->part || !category->part->children);
     while (const Ref<CategoryLink> parent = parentsOf.last(category)) unlink(parent);
     categoriesByCode.remove(category);
     if (category->level)

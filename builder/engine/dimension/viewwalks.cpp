@@ -200,11 +200,7 @@ Outcome toggle(Ref<View> view, Ref<Category> category, const Change& change) {
         if (ends ? ViewCategoryStatus(parent, category) == status : parentForbids(view, category, change))
             return MessageId::AncestorViewRestricts;
         const bool guarded = status == ViewStatus::Shown || (ends && change.status != ViewStatus::Filtered);
-        if (guarded)
-            if (const Outcome error =
-                    ViewCheckIncremental(view, ends ? MessageId::MayInvalidateUpdateView : change.guard);
-                error != MessageId::None)
-                return error;
+        if (guarded) TRY(ViewCheckIncremental(view, ends ? MessageId::MayInvalidateUpdateView : change.guard));
         if (ends) return endStatus(view, category, status);
         if (suppress) warnOfCalculations(category);
         CategoryViewSetStatus(category, view->index, ViewStatus::Shown);  // another status makes room for this one
@@ -271,10 +267,7 @@ Outcome toggleLevel(Ref<View> view, Ref<Level> level, const Change& change) {
         const Ref<View> parent = parentView(view);
         if (ends && parent && LevelViewStatus(level, parent->index) == status) return MessageId::AncestorViewRestricts;
         if (!ends || (change.status != ViewStatus::Filtered && !view->user))
-            if (const Outcome error =
-                    ViewCheckIncremental(view, ends ? MessageId::MayInvalidateUpdateView : change.guard);
-                error != MessageId::None)
-                return error;
+            TRY(ViewCheckIncremental(view, ends ? MessageId::MayInvalidateUpdateView : change.guard));
         return setLevel(view, level, ends ? ViewStatus::Shown : change.status);
     });
 }
@@ -293,10 +286,7 @@ Outcome setApex(Ref<View> view, Ref<Category> apex) {
     const Ref<View> parent = parentView(view);
     if (!apex) apex = parent && parent->apex ? parent->apex : view->dimension->root;
     if (apex->dimension != view->dimension || apex == view->apex) return MessageId::None;
-    if (!CategoryIsDescendentOf(view->apex, apex))
-        if (const Outcome error = ViewCheckIncremental(view, MessageId::MayInvalidateUpdateView);
-            error != MessageId::None)
-            return error;
+    if (!CategoryIsDescendentOf(view->apex, apex)) TRY(ViewCheckIncremental(view, MessageId::MayInvalidateUpdateView));
     if (parent && !CategoryIsDescendentOf(apex, parent->apex)) return MessageId::AncestorViewRestricts;
     const Ref<Category> before = view->apex;
     takeApex(view, apex);

@@ -38,6 +38,30 @@ char letterOf(ValueKind kind) {
 
 }  // namespace
 
+ValueKind fitting(ValueKind kind, ValueKind wanted) {
+    const auto classOf = [](ValueKind one) { return isNumeric(one) ? 0 : one == ValueKind::Date ? 1 : 2; };
+    if (kind != ValueKind::Null) return classOf(kind) == classOf(wanted) ? kind : ValueKind::Null;
+    return isNumeric(wanted) ? ValueKind::Number : wanted == ValueKind::Date ? ValueKind::Date : ValueKind::Char;
+}
+
+std::uint32_t expectedBehind(ValueKind kind) {
+    switch (kind) {
+        case ValueKind::Bool:
+            return ExpectAnd | ExpectOr | ExpectEnd;
+        case ValueKind::Number:
+        case ValueKind::Category:
+            return ExpectPlus | ExpectMinus | ExpectTimes | ExpectDivide | ExpectPower;
+        case ValueKind::Char:
+            return ExpectJoin | ExpectEnd;
+        case ValueKind::Date:
+            return ExpectEnd;
+        case ValueKind::DayCount:
+            return ExpectPlus | ExpectMinus | ExpectTimes | ExpectEnd;
+        default:
+            return 0;
+    }
+}
+
 std::optional<ValueKind> combine(TokenCode code, ValueKind left, ValueKind right) {
     // Only from a date can one be taken away.
     if (left == ValueKind::Null)

@@ -31,6 +31,17 @@ inline bool isOneOf(ValueKind kind, KindMask mask) {
     return kind == ValueKind::Null || (maskOf(kind) & mask);
 }
 
+inline bool isNumeric(ValueKind kind) {
+    return isOneOf(kind, maskOf(ValueKind::Number) | Categories | Sets | Levels);
+}
+
+// The kind, if it is of the same class as the one that was asked for: numbers, dates or texts. What has no kind of its
+// own takes the class's; Null when it doesn't fit.
+ValueKind fitting(ValueKind kind, ValueKind wanted);
+
+// What may follow an operand of a kind.
+std::uint32_t expectedBehind(ValueKind kind);
+
 // Of an operation on two values; none when they don't go together.
 std::optional<ValueKind> combine(TokenCode code, ValueKind left, ValueKind right);
 // Of two values that can stand for each other.

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "builder/engine/expr/kindrules.h"
+#include "builder/engine/expr/printer.h"
 
 namespace engine {
 namespace {
@@ -42,7 +43,8 @@ class Walk {
             condition(Values | Bool);
         }
         if (current().expected & (SyntaxError | KindError)) current().expected &= ~ExpectEnd;
-        if (errors_ == 0) walked_.kind = fitting(whole.kind);
+        if (errors_ == 0) walked_.kind = fitting(whole.kind, settings_.result);
+        walked_.text = std::move(printer_.text);
         return std::move(walked_);
     }
 
@@ -77,7 +79,11 @@ class Walk {
 
     // Passes over a token that is as it should be, and prints it.
     void take() {
-        print(current());
+        printer_.print(current(), insideWord_);
+        ++at_;
+    }
+    void takeAs(std::string_view printed) {
+        printer_.put(printed);
         ++at_;
     }
     bool takeIf(TokenCode wanted, std::uint32_t offered) {
@@ -167,7 +173,7 @@ class Walk {
     }
 
     Operand comparison(KindMask wanted) {
-        const std::size_t begin = walked_.text.size();
+        const std::size_t begin = printer_.text.size();
         Operand left = sum(wanted & Bool ? wanted | Values : wanted);
         if (wanted & Bool && left.kind != ValueKind::Bool) {
             offer(isMeasure() ? ExpectComparison : ExpectComparison | ExpectIsnull);
@@ -183,9 +189,8 @@ class Walk {
         const std::size_t token = at_;
         const TokenCode operation = code();
         if (operation == TokenCode::Isnull) {
-            if (settings_.print && settings_.mode == PrintMode::Cube) {
-                walked_.text.insert(begin, "isnull ( ");
-                put(")");
+            if (settings_.print && printer_.isForCubes()) {
+                printer_.wrapInIsnull(begin);
                 ++at_;
             } else {
                 take();
@@ -270,7 +275,7 @@ class Walk {
         }
         Operand found = operandHere(wanted);
         if (misplaced) found.kind = ValueKind::Null;
-        offer(behind(found.kind));
+        offer(expectedBehind(found.kind));
         return found;
     }
 
@@ -317,25 +322,6 @@ class Walk {
         return result;
     }
 
-    // What may follow an operand of a kind.
-    static std::uint32_t behind(ValueKind kind) {
-        switch (kind) {
-            case ValueKind::Bool:
-                return ExpectAnd | ExpectOr | ExpectEnd;
-            case ValueKind::Number:
-            case ValueKind::Category:
-                return ExpectPlus | ExpectMinus | ExpectTimes | ExpectDivide | ExpectPower;
-            case ValueKind::Char:
-                return ExpectJoin | ExpectEnd;
-            case ValueKind::Date:
-                return ExpectEnd;
-            case ValueKind::DayCount:
-                return ExpectPlus | ExpectMinus | ExpectTimes | ExpectEnd;
-            default:
-                return 0;
-        }
-    }
-
     Operand call() {
         const std::size_t token = at_;
         const Form& form = word(code()).forms[0];
@@ -357,15 +343,15 @@ class Walk {
 
     Operand choice(KindMask wanted) {
         const std::size_t token = at_;
-        const bool forCubes = settings_.mode == PrintMode::Cube;
-        forCubes ? putInstead("iff(") : take();
+        const bool forCubes = printer_.isForCubes();
+        forCubes ? takeAs("iff(") : take();
         bool opened = open();
         const Operand test = condition(Bool);
         require(test, Bool);
         close(opened);
         const auto part = [&](TokenCode name, std::uint32_t offered) {
             if (forCubes && code() == name)
-                putInstead(",");
+                takeAs(",");
             else
                 takeIf(name, offered);
             opened = open();
@@ -385,7 +371,7 @@ class Walk {
                 kindsFor([&](ValueKind kind) { return isOneOf(kind, wanted) && unify(then.kind, kind).has_value(); }));
         }
         close(opened);
-        if (forCubes) put(")");
+        if (forCubes) printer_.put(")");
         require(then, ~Bool);
         const auto kind = unify(then.kind, otherwise.kind);
         if (!kind) kindError(otherwise.token);
@@ -474,66 +460,15 @@ class Walk {
         return object;
     }
 
-    // ---- Printing
-
-    void put(std::string_view part) {
-        if (settings_.print) walked_.text.append(part).append(" ");
-    }
-    void putInstead(std::string_view part) {
-        put(part);
-        ++at_;
-    }
-
-    static std::string quoted(std::string_view text, char quote) {
-        std::string result(1, quote);
-        for (const char c : text) {
-            if (c == quote) result += c;
-            result += c;
-        }
-        return result += quote;
-    }
-
-    void print(const PlainToken& token) {
-        if (!settings_.print) return;
-        const bool forCubes = settings_.mode == PrintMode::Cube;
-        if (token.code == TokenCode::Constant) {
-            const bool bare = token.kind == ValueKind::Number || token.kind == ValueKind::Date;
-            put(bare ? token.text : quoted(token.text, '\''));
-        } else if (token.code == TokenCode::Item) {
-            const bool plain = forCubes || settings_.mode == PrintMode::Plain;
-            const bool asLevel = plain && token.kind == ValueKind::Level && !insideWord_;
-            if (asLevel) {
-                put(calc::textOf(TokenCode::Level, true));
-                put("(");
-            }
-            put(quoted(token.text, '"'));
-            if (asLevel) put(")");
-        } else {
-            const TokenCode shown = forCubes && token.code == TokenCode::Unequal ? TokenCode::NotEqual : token.code;
-            put(calc::textOf(shown, settings_.displayWords && !forCubes));
-        }
-    }
-
-    // ---- Context and result
+    // ---- Context
 
     bool isCategory() const { return settings_.context == ObjectType::Category; }
     bool isMeasure() const { return settings_.context == ObjectType::Measure; }
     bool isDefinition() const { return settings_.context == ObjectType::Dimension; }
 
-    static bool isNumeric(ValueKind kind) {
-        return isOneOf(kind, maskOf(ValueKind::Number) | Categories | Sets | Levels);
-    }
-    // The kind, if it is of the class that was asked for. What has no kind of its own takes that.
-    ValueKind fitting(ValueKind kind) const {
-        const auto classOf = [](ValueKind one) { return isNumeric(one) ? 0 : one == ValueKind::Date ? 1 : 2; };
-        if (kind != ValueKind::Null) return classOf(kind) == classOf(settings_.result) ? kind : ValueKind::Null;
-        return isNumeric(settings_.result)           ? ValueKind::Number
-               : settings_.result == ValueKind::Date ? ValueKind::Date
-                                                     : ValueKind::Char;
-    }
-
     std::vector<PlainToken>& tokens_;
     const WalkSettings& settings_;
+    ExpressionPrinter printer_{settings_};
     PlainToken end_{TokenCode::End};
     std::size_t at_ = 0;
     int errors_ = 0;

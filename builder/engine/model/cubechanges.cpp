@@ -232,9 +232,7 @@ Outcome CubeVerify(Ref<Cube> cube, CubeSettings& settings) {
                                    .group = group,
                                    .groupFileName = {},
                                    .onServer = settings.onServer || (group && group->onServer)};
-        if (const Outcome error = ConstructResultFileName(settings.resultFileName, cube, parts);
-            error != MessageId::None)
-            return error;
+        TRY(ConstructResultFileName(settings.resultFileName, cube, parts));
         const bool local = isLocalContainer(settings.container);
         if (settings.compress && !cube->compress && !local) return MessageId::OnlyLocalCubesCompress;
         if (group || local || settings.container == cube->container.view()) return MessageId::None;

@@ -256,9 +256,7 @@ Outcome keepAverageCompanion(Ref<Measure> measure, const MeasureSettings& settin
     if (measure->calculation || !average || !settings.averageCompanion)
         return dropHidden(measure, &Measure::averageCompanion), MessageId::None;
     if (measure->averageCompanion) return MessageId::None;
-    if (const Outcome error = makeHidden(measure, &Measure::averageCompanion, settings.companionId);
-        error != MessageId::None)
-        return error;
+    TRY(makeHidden(measure, &Measure::averageCompanion, settings.companionId));
     Measure& companion = edit(measure->averageCompanion);
     companion.companionKind = AverageCompanion;
     companion.rollup = Rollup::Sum;
@@ -424,9 +422,7 @@ Outcome erase(Ref<Measure> measure) {
 
 Ref<Measure> MeasureCreate(ObjectId id) {
     return madeOrNothing<Measure>([id](Ref<Measure>& made) -> Outcome {
-        if (const Outcome error = ApplicationCheckIncremental(MessageId::MayInvalidateAddMeasure);
-            error != MessageId::None)
-            return error;
+        TRY(ApplicationCheckIncremental(MessageId::MayInvalidateAddMeasure));
         made = createObject<Measure>(ObjectType::Measure, id);
         if (!made) {
             session().backOut = true;
@@ -488,9 +484,7 @@ Outcome MeasureOk(Ref<Measure> measure, const MeasureSettings& settings) {
 
 Outcome MeasureDelete(Ref<Measure> measure, bool checkCalculations) {
     return allOrNothing([=] {
-        if (const Outcome error = ApplicationCheckIncremental(MessageId::MayInvalidateDeleteMeasure);
-            error != MessageId::None)
-            return error;
+        TRY(ApplicationCheckIncremental(MessageId::MayInvalidateDeleteMeasure));
         TRY(checkUses(measure, checkCalculations));
         TRY(removeAllocations(measure));
         return erase(measure);

@@ -74,10 +74,7 @@ Outcome update(Ref<Query> query, const QuerySettings& settings) {
     const bool readsDefinition = hasDefinitionFile(settings.sourceType) && !settings.clientPath.empty() &&
                                  !session().batchSpecifications && (!ofKelvane || typeChanged);
     const std::string definitionPath = ofKelvane ? QueryGetClientPath(query) : settings.clientPath;
-    if (readsDefinition)
-        if (const Outcome error = readDefinition(query, definitionPath, settings.serverPath, settings.dataRange);
-            error != MessageId::None)
-            return error;
+    if (readsDefinition) TRY(readDefinition(query, definitionPath, settings.serverPath, settings.dataRange));
 
     setName(query, settings.name);
     if (!ofKelvane) {
@@ -267,17 +264,13 @@ Outcome QueryKelvaneSyncDms(Ref<Query> query, bool force) {
         return MessageId::None;
     return allOrNothing([=]() -> Outcome {
         const std::string path = QueryGetClientPath(query);
-        if (const Outcome error = readDefinition(query, path, QueryGetServerPath(query), QueryGetDataRange(query));
-            error != MessageId::None)
-            return error;
+        TRY(readDefinition(query, path, QueryGetServerPath(query), QueryGetDataRange(query)));
         // Cubes with files of their own for this query read those again.
         for (Ref<Cube> cube; (cube = CubeNextCube(cube));)
             for (Ref<AlternateSource> source : alternateSourcesOf.of(cube)) {
                 if (source->source != Ref<Source>(query) || !source->database) continue;
-                const Outcome error =
-                    sourceServices().readDefinition(query, source->database, source->clientPath.str(),
-                                                    source->serverPath.str(), QueryGetDataRange(query));
-                if (error != MessageId::None) return error;
+                TRY(sourceServices().readDefinition(query, source->database, source->clientPath.str(),
+                                                    source->serverPath.str(), QueryGetDataRange(query)));
             }
         return MessageId::None;
     });

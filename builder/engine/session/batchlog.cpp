@@ -68,51 +68,39 @@ void CloseBatchLogFile() {
     file = nullptr;
 }
 
-void openBatchLog(const std::string& modelPath) {
-    CloseBatchLogFile();
-    const language::PrefStruct& preferences = *language::GetPrefStructPtr();
-    std::string directory =
-        preferences.logFileDirectory.empty() ? preferences.modelSaveDirectory : preferences.logFileDirectory;
-    language::EnsureTrailingSeparator(directory);
-    std::string path;
-    if (!preferences.logFileName.empty()) {
-        path = directory + preferences.logFileName;
-    } else if (!modelPath.empty()) {
-        path = directory + language::CFileNameString(modelPath).GetFileName() + ".log";
-    } else {
-        // Reserved at once, so that two builders never write into one log.
-        for (unsigned counter = 0; counter <= 65'534 && path.empty(); ++counter) {
-            char name[16];
-            std::snprintf(name, sizeof name, "lwrt%04x.log", counter);
-            const int reserved = ::open((directory + name).c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0600);
-            if (reserved >= 0) {
-                ::close(reserved);
-                path = directory + name;
-            } else if (errno != EEXIST) {
-                return;
-            }
+namespace {
+
+// "lwrt0000.log" or the next that is free; "" when none can be made. Reserved at once, so that two builders never write
+// into one log.
+std::string reserveLog(const std::string& folder) {
+    for (unsigned counter = 0; counter <= 65'534; ++counter) {
+        char name[16];
+        std::snprintf(name, sizeof name, "lwrt%04x.log", counter);
+        const int reserved = ::open((folder + name).c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0600);
+        if (reserved >= 0) {
+            ::close(reserved);
+            return folder + name;
         }
+        if (errno != EEXIST) break;
     }
+    return {};
+}
 
-    const std::string title = language::GetProductTitle();
-    bool append = preferences.logFileAppend != 0;
-    if (std::ifstream old(path); !append && old) {
-        std::string first;
-        if (std::getline(old, first)) append = first.substr(0, first.find('(')) != title;
-    }
-    const mode_t mask = ::umask(0077);
-    std::FILE* opened = std::fopen(path.c_str(), append ? "a" : "w");
-    ::umask(mask);
-    if (!opened) return;
-    SetBatchLogFilePtr(opened);
-    SetBatchLogFileName(path);
+// Whether something else than a log of this version lies there. That isn't written over.
+bool isOfOther(const std::string& path, const std::string& title) {
+    std::ifstream old(path);
+    std::string first;
+    return std::getline(old, first) && first.substr(0, first.find('(')) != title;
+}
 
-    std::fprintf(opened, "%s(%s)  %s\n\n", title.c_str(), language::GetBldProductVersion().c_str(),
+void writeOpening(const std::string& title, const std::string& folder) {
+    const language::PrefStruct& preferences = *language::GetPrefStructPtr();
+    std::fprintf(file, "%s(%s)  %s\n\n", title.c_str(), language::GetBldProductVersion().c_str(),
                  language::localTime("%a %b %e %H:%M:%S %Y").c_str());
-    const auto line = [opened](const char* name, const std::string& value) {
-        std::fprintf(opened, "%s=%s\n", name, value.c_str());
+    const auto line = [](const char* name, const std::string& value) {
+        std::fprintf(file, "%s=%s\n", name, value.c_str());
     };
-    line("LogFileDirectory", directory);
+    line("LogFileDirectory", folder);
     line("ModelSaveDirectory", preferences.modelSaveDirectory);
     line("DataSourceDirectory", preferences.dataSourceDirectory);
     line("CubeSaveDirectory", preferences.dataOutputDirectory);
@@ -122,8 +110,30 @@ void openBatchLog(const std::string& modelPath) {
     for (const char* key : {"availableMemoryKbyte", "ReadCacheSize", "WriteCacheSize"})
         if (const auto value = platform::IniFile(language::GetRenditionIniFileName()).get("Quellmark DataServer", key))
             line(key, *value);
-    std::fprintf(opened, "\n");
-    std::fflush(opened);
+    std::fprintf(file, "\n");
+    std::fflush(file);
+}
+
+}  // namespace
+
+void openBatchLog(const std::string& modelPath) {
+    CloseBatchLogFile();
+    const language::PrefStruct& preferences = *language::GetPrefStructPtr();
+    std::string folder =
+        preferences.logFileDirectory.empty() ? preferences.modelSaveDirectory : preferences.logFileDirectory;
+    language::EnsureTrailingSeparator(folder);
+    const std::string path = !preferences.logFileName.empty() ? folder + preferences.logFileName
+                             : !modelPath.empty() ? folder + language::CFileNameString(modelPath).GetFileName() + ".log"
+                                                  : reserveLog(folder);
+    const std::string title = language::GetProductTitle();
+    const bool append = preferences.logFileAppend != 0 || isOfOther(path, title);
+    const mode_t mask = ::umask(0077);
+    std::FILE* const opened = std::fopen(path.c_str(), append ? "a" : "w");
+    ::umask(mask);
+    if (!opened) return;
+    SetBatchLogFilePtr(opened);
+    SetBatchLogFileName(path);
+    writeOpening(title, folder);
 }
 
 }  // namespace engine

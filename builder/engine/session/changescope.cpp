@@ -1,5 +1,6 @@
 #include "builder/engine/session/changescope.h"
 
+#include <cassert>
 #include <map>
 #include <set>
 
@@ -42,6 +43,7 @@ ChangeScope::~ChangeScope() {
 }
 
 Outcome ChangeScope::finish() {
+    assert(!finished_);
     if (pending.depth == 1) {
         while (!pending.work.empty()) {
             const Work work = std::move(pending.work.extract(pending.work.begin()).mapped());

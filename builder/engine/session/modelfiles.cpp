@@ -20,9 +20,9 @@
 #include "builder/engine/session/batchlog.h"
 #include "builder/engine/session/engine.h"
 #include "builder/engine/session/family.h"
-#include "builder/engine/session/filelock.h"
 #include "builder/engine/session/message.h"
 #include "builder/engine/session/progress.h"
+#include "builder/engine/session/workcopies.h"
 #include "builder/language/installation.h"
 #include "builder/language/preferences.h"
 #include "builder/language/strings.h"
@@ -39,7 +39,6 @@ using recordstore::Store;
 
 constexpr int WorkCopyNames = 64'000;
 constexpr std::size_t CopyBlock = 1 << 20;
-constexpr std::size_t ShownPath = 40;
 
 struct Files {
     std::unique_ptr<Store> store;  // of the work copy
@@ -47,18 +46,12 @@ struct Files {
     // Whether a back-out takes back what was saved: the lowest bit. The next ones tell it for when the last checkpoints
     // are forgotten.
     std::uint64_t undoesSaved = 0;
-    std::vector<std::string> suspended;  // what is left of a search
 };
 Files files;
 
 Outcome storeFailure(const platform::Failure& failure) {
     session().storeError = failure.text;
     return fail(MessageId::PlainText, failure.text);
-}
-
-std::string lockFileOf(const std::string& workCopy) {
-    const language::CFileNameString parts(workCopy);
-    return parts.GetDir(true) + parts.GetFileName() + ".lck";
 }
 
 // Reserves a name that no other process has, readable by its owner only.
@@ -88,7 +81,7 @@ Outcome reserveWorkCopy() {
     CleanWorkRP();
     std::string path;
     TRY(makeWorkCopy(path));
-    files.workLock = FileLock::beside(lockFileOf(path));
+    files.workLock = lockWorkCopy(path);
     if (!files.workLock) {
         Store::remove(path);
         return fail(MessageId::CannotLockFile, path);
@@ -257,11 +250,12 @@ Outcome importModel(const std::string& path, const ModelLogin& login, const Mode
     return cleanedUp(error);
 }
 
-bool isForeign(const std::string& workCopy) {
-    return workCopy != session().workFile;
-}
-
 }  // namespace
+
+FileLock lockWorkCopy(const std::string& workCopy) {
+    const language::CFileNameString parts(workCopy);
+    return FileLock::beside(parts.GetDir(true) + parts.GetFileName() + ".lck");
+}
 
 std::uint32_t GetNewId() {
     return static_cast<std::uint32_t>(std::time(nullptr));
@@ -274,15 +268,6 @@ bool storeFromNewerVersion() {
 std::string MakeFullyQualifiedName(std::string_view path) {
     if (path.empty() || path.front() == '/' || path.front() == '\\') return std::string(path);
     return platform::joinPath(language::GetPrefStructPtr()->modelSaveDirectory, path);
-}
-
-std::string HandleLongPathName(const std::string& path) {
-    if (path.size() < ShownPath) return path;
-    const language::CFileNameString parts(path);
-    const std::string directory = parts.GetDir(true), name = parts.GetFileNameExt();
-    for (auto at = directory.find('/', 1); at != std::string::npos; at = directory.find('/', at + 1))
-        if (directory.size() - at + name.size() + 4 <= ShownPath) return "/..." + directory.substr(at) + name;
-    return name;
 }
 
 Outcome CopyModelFile(const std::string& target, const std::string& source, bool overwrite) {
@@ -485,7 +470,7 @@ Outcome LoadBackupModel(const std::string& workCopy, bool& processPending) {
     processPending = true;
     CleanWorkRP();
     TRY(qmdInitialize());
-    files.workLock = FileLock::beside(lockFileOf(workCopy));
+    files.workLock = lockWorkCopy(workCopy);
     if (!files.workLock) return fail(MessageId::CannotLockFile, workCopy);
     session().workFile = workCopy;
     const Outcome error = guarded([&workCopy] {
@@ -513,99 +498,6 @@ Outcome CheckResume(const std::string& workCopy) {
     const Outcome error = LoadBackupModel(workCopy, pending);
     if (error == MessageId::None) LockModelFile();
     return error;
-}
-
-bool IsModelFileSuspended(const std::string& workCopy) {
-    return isForeign(workCopy) && bool(FileLock::beside(lockFileOf(workCopy)));
-}
-
-std::string FindFirstSuspendedModel() {
-    files.suspended.clear();
-    std::error_code error;
-    const std::string extension = LoadStringT(MessageId::ExtensionWorkCopy);
-    for (const auto& entry :
-         std::filesystem::directory_iterator(language::GetPrefStructPtr()->modelWorkDirectory, error))
-        if (entry.path().extension() == extension && IsModelFileSuspended(entry.path()))
-            files.suspended.push_back(entry.path());
-    std::ranges::sort(files.suspended, std::greater());
-    return FindNextSuspendedModel();
-}
-
-std::string FindNextSuspendedModel() {
-    if (files.suspended.empty()) return {};
-    const std::string path = files.suspended.back();
-    files.suspended.pop_back();
-    return path;
-}
-
-bool DeleteSuspendedModelFile(const std::string& workCopy) {
-    if (isForeign(workCopy)) {
-        const FileLock lock = FileLock::beside(lockFileOf(workCopy));
-        if (lock && language::FileExists(workCopy)) {
-            Store::remove(workCopy);
-            if (!language::FileExists(workCopy)) return true;
-        }
-    }
-    Message_PutMessage({MessageId::CannotDeleteFile, workCopy});
-    return false;
-}
-
-std::string GetModelPathFromQYFile(const std::string& workCopy) {
-    registerRecordTypes();
-    auto store = Store::open(workCopy, platform::OpenMode::Read, faultOfRecords);
-    // A process that died while it wrote left changes to take back first.
-    if (!store) store = Store::open(workCopy, platform::OpenMode::Write, faultOfRecords);
-    if (!store) return {};
-    const Ref<Application> root = ApplicationFind();
-    return root ? root->clientPath.str() : std::string();
-}
-
-bool testLeftOverModel(const std::string& workCopy, std::string& modelPath) {
-    if (const Outcome error = qmdInitialize(); error != MessageId::None) {
-        tellHost(host().windowMessage, HostWindowMessage::StartFailed, error);
-        return false;
-    }
-    modelPath = GetModelPathFromQYFile(workCopy);
-    return !modelPath.empty();
-}
-
-bool CanChangeModel() {
-    if (!session().restart) return true;
-    if (Message_PutMessage(MessageId::LoseUnfinishedJob, {}, Answer::Yes) != Answer::Yes) return false;
-    session().restart = false;
-    return true;
-}
-
-bool IsModelChangedIL() {
-    const bool unfinished = session().restart;
-    if (!CanChangeModel()) return false;
-    if (unfinished) {
-        if (cubeServices().forgetPending) cubeServices().forgetPending();
-        Checkpoint();
-    }
-    return true;
-}
-
-bool ModelFileExists(const std::string& path) {
-    return host().fileExists ? host().fileExists(path) : language::FileExists(path);
-}
-bool RemoveLmhFile(const std::string& path) {
-    return ::unlink(path.c_str()) == 0;
-}
-
-DocumentStatus GetDocumentStatus(const std::string& path) {
-    DocumentStatus result;
-    struct stat status;
-    if (::stat(path.c_str(), &status) != 0) return result;
-    std::tm local{};
-    localtime_r(&status.st_mtime, &local);
-    char date[32];
-    result.date.assign(date, std::strftime(date, sizeof date, "%c", &local));
-    result.size = static_cast<std::uint64_t>(status.st_size);
-    result.locked = path == session().modelFile || !FileLock::existing(path);
-    const bool workCopy = language::CFileNameString(path).GetExt() == LoadStringT(MessageId::ExtensionWorkCopy);
-    result.suspended = workCopy && IsModelFileSuspended(path);
-    return result;
 }
 
 }  // namespace engine

@@ -100,10 +100,7 @@ Outcome makeLevel(Ref<Dimension> dimension, Ref<Column> column, Ref<Column> desc
     if (!level) return session().error;
     Ref<Association> source;
     TRY(associate(level, column, AssociationRole::Source, source));
-    if (description)
-        if (const Outcome error = associate(level, description, AssociationRole::Label, source);
-            error != MessageId::None)
-            return error;
+    if (description) TRY(associate(level, description, AssociationRole::Label, source));
     LevelSettings settings = levelSettings(level);
     settings.name = column->name.str();
     return LevelOk(level, settings);
@@ -114,9 +111,7 @@ Outcome makeTimeDimension(Ref<Query> query, Ref<Column> column) {
         Ref<Dimension> dimension;
         TRY(makeDimension(column, dimension));
         Ref<Association> source;
-        if (const Outcome error = associate(dimension, column, AssociationRole::Source, source);
-            error != MessageId::None)
-            return error;
+        TRY(associate(dimension, column, AssociationRole::Source, source));
         DimensionSettings settings = dimensionSettings(dimension);
         settings.time = true;
         settings.manualPeriods = !SourceSetsCurrentPeriod(query);
@@ -407,9 +402,7 @@ class QueryDesign {
             TRY(makeDimension(columns_[design.name].column, dimension));
             for (const DesignLevel& level : design.levels) {
                 const Ref<Column> description = level.description ? columns_[*level.description].column : Ref<Column>();
-                if (const Outcome error = makeLevel(dimension, columns_[level.column].column, description);
-                    error != MessageId::None)
-                    return error;
+                TRY(makeLevel(dimension, columns_[level.column].column, description));
             }
             return MessageId::None;
         });

@@ -57,9 +57,7 @@ Outcome RegisterQueryDatabase(const QueryDefinition& file, const std::string& na
         signOn = DatabaseCreate();
         if (!signOn) return GetErrorNumberVar();
         const bool asksUser = connection->text.find("%s") != std::string::npos;
-        if (const Outcome error = DatabaseOk(signOn, {.name = name, .promptForPassword = asksUser});
-            error != MessageId::None)
-            return error;
+        TRY(DatabaseOk(signOn, {.name = name, .promptForPassword = asksUser}));
         DatabaseListLink(signOn);
     }
     if (connection && (DatabaseGetType(signOn) != connection->type ||

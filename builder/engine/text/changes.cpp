@@ -429,12 +429,7 @@ void writeAllocation(Writer& writer, Ref<Object> of, Ref<Measure> measure, Ref<M
         writer.word(Keyword::Category);
         writer.reference(category);
     } else if (const Ref<Level> level = as<Level>(of)) {
-        writer.word(Keyword::Dimension);
-        writer.reference(level->dimension);
-        writer.word(Keyword::Drill);
-        writer.reference(LevelDrill(level));
-        writer.word(Keyword::Levels);
-        writer.reference(level);
+        writeLevel(writer, level);
     }
     writer.word(Keyword::Measure);
     writer.reference(measure);

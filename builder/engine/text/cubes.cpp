@@ -247,11 +247,17 @@ void applyUsers(Reader& reader, Ref<CubeDefinition> cube, const std::vector<Refe
 
 // ---- Statements
 
-void readUsers(Reader& reader, CubeText& text) {
+// All that follows the head: the cube's properties, what it holds and who may see it.
+ScopeText readSettings(Reader& reader, CubeText& text) {
+    properties().read(reader, text);
+    ScopeText scope;
+    readScope(reader, scope);
     while (reader.take(Keyword::DimvaultUserList)) {
         text.users = reader.references();
         text.usersTold = true;
     }
+    reader.complete();
+    return scope;
 }
 
 void finish(Reader& reader, Ref<CubeDefinition> cube, CubeText& text, const ScopeText& scope, StatementForm form) {
@@ -268,11 +274,7 @@ void readCube(Reader& reader) {
     CubeText text = Form == StatementForm::Update ? load(cube) : freshCube(Kind, false);
     if (!subject.head.name.empty()) text.name = subject.head.name;
     if (Form == StatementForm::Update) text.reports.given = false;
-    properties().read(reader, text);
-    ScopeText scope;
-    readScope(reader, scope);
-    readUsers(reader, text);
-    reader.complete();
+    const ScopeText scope = readSettings(reader, text);
     const bool isNew = !cube;
     if constexpr (Kind == CubeKind::Group) {
         const Ref<CubeGroup> group = isNew ? reader.made(BorgCreate(reader.newId(subject.head))) : as<CubeGroup>(cube);
@@ -311,11 +313,7 @@ void readMember(Reader& reader) {
     CubeText text = Form == StatementForm::Update ? load(cube) : freshCube(CubeKind::Cube, true);
     if (Form == StatementForm::Update) text.reports.given = false;
     if (!head.name.empty()) text.name = head.name;
-    properties().read(reader, text);
-    ScopeText scope;
-    readScope(reader, scope);
-    readUsers(reader, text);
-    reader.complete();
+    const ScopeText scope = readSettings(reader, text);
     const bool isNew = !cube;
     if (isNew) cube = reader.made(CubeCreate(reader.newId(head), group));
     applyCube(reader, cube, text, category ? category : CubeCategory(cube));

@@ -250,14 +250,7 @@ void writeCurrency(Writer& writer, StatementForm form, Ref<Currency> currency) {
     const CurrencyText text = load(currency);
     writer.word(CurrencyKeywords.of(form));
     writer.head(currency->id, text.label);
-    if (const Ref<Level> level = text.dateLevel) {
-        writer.word(Keyword::Dimension);
-        writer.reference(level->dimension);
-        writer.word(Keyword::Drill);
-        writer.reference(LevelDrill(level));
-        writer.word(Keyword::Levels);
-        writer.reference(level);
-    }
+    if (text.dateLevel) writeLevel(writer, text.dateLevel);
     currencyProperties().write(writer, form, text, Fresh);
     writer.endStatement();
 }

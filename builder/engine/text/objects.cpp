@@ -336,6 +336,15 @@ const PropertyTable<Nothing>& modelAndQueryProperties() {
 
 }  // namespace
 
+void writeLevel(Writer& writer, Ref<Level> level) {
+    writer.word(Keyword::Dimension);
+    writer.reference(level->dimension);
+    writer.word(Keyword::Drill);
+    writer.reference(LevelDrill(level));
+    writer.word(Keyword::Levels);
+    writer.reference(level);
+}
+
 bool passOverForeign(Reader& reader) {
     Nothing nothing;
     return modelAndQueryProperties().readOne(reader, nothing);

@@ -67,6 +67,9 @@ Property<S> description(Keyword keyword) {
 std::string descriptionOf(Ref<Object> object);
 void setDescription(Ref<Object> object, std::string_view text);
 
+// A level by where it lies: Dimension 301 Drill 303 Levels 305.
+void writeLevel(Writer& writer, Ref<Level> level);
+
 // Models and queries may be given each other's properties, which say nothing of them: the files of old had one source,
 // given with the model. True when any were passed over.
 bool passOverForeign(Reader& reader);

@@ -300,7 +300,7 @@ void Reader::readStatements(std::optional<ChangeScope>& scope) {
 
 void Reader::read() {
     // Models that were read before have ids that were drawn then.
-    const Scanner::GivenIds given = scanner_.givenIds();
+    const GivenIds given = scanner_.givenIds();
     const ObjectId highest = given.highest | 1;
     firstDrawn_ = highest > FirstDrawnId && highest < LastDrawnId ? highest : FirstDrawnId;
     std::optional<ChangeScope> scope(std::in_place);

@@ -18,6 +18,7 @@
 #include <vector>
 
 #include "builder/engine/expr/calc/functions.h"
+#include "builder/engine/text/givenids.h"
 #include "builder/engine/text/keyword.h"
 #include "platform/text/text.h"
 
@@ -78,11 +79,7 @@ class Scanner {
     void setCharacterSet(std::string_view name);
 
     // What the whole input says of ids, with the files that it includes. Only before anything was read.
-    struct GivenIds {
-        bool any = false;
-        std::uint32_t highest = 0;  // of ten digits, but for stamps
-    };
-    GivenIds givenIds();
+    GivenIds givenIds() const;
 
     const std::string& name() const;
     std::uint32_t line() const;

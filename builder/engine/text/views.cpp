@@ -189,12 +189,7 @@ void writeStatuses(Writer& writer, Ref<View> view) {
     for (const Ref<Level> level : levels)
         if (const StatusWords* words = wordsFor(ViewLevelStatus(view, level))) {
             writer.word(words->ofLevel);
-            writer.word(Keyword::Dimension);
-            writer.reference(dimension);
-            writer.word(Keyword::Drill);
-            writer.reference(LevelDrill(level));
-            writer.word(Keyword::Levels);
-            writer.reference(level);
+            writeLevel(writer, level);
         }
     TreeWalk walk(dimension->root);
     for (Ref<Category> category = dimension->root; category; category = walk.next()) {

@@ -4,8 +4,19 @@
 #pragma once
 
 #include "builder/modelaccess/packageservice.h"
+#include "builder/modelaccess/sourcekinds.h"
 
 namespace modelaccess {
+
+// Packages in the list of all kinds of sources.
+inline constexpr SourceKind PackageKindRow{.type = SourceType::Package,
+                                           .name = MessageId::FramewellModelCaption,
+                                           .fileFilter = MessageId::FilterFramewellModel,
+                                           .newName = MessageId::NewNameFramewell,
+                                           .separator = false,
+                                           .onServer = false,
+                                           .option = SourceOption::PackageModel,
+                                           .authentication = true};
 
 class ScriptedPackages : public PackageService {
   public:
