@@ -27,15 +27,7 @@ void buildCube(QmdsClient client, const std::string& path) {
         must(qmdsInsertDimension(cube, &dimension), "dimension");
         bench::addCategory(cube, dimension.id, dimension.rootCategory, 0);
     }
-    const QmdsMeasure count{Count,
-                            0,
-                            0,
-                            0,
-                            static_cast<std::uint16_t>(qmds::RollupKind::Sum),
-                            static_cast<std::uint16_t>(qmds::RollupKind::LikeMeasure),
-                            0};
-    must(qmdsInsertMeasure(cube, &count), "measure");
-    must(qmdsInsertDrill(cube, AllMeasures, Count, 0), "link");
+    bench::addMeasure(cube, AllMeasures, Count);
     QmdsId next = First;
     const std::function<void(QmdsId, int)> fill = [&](QmdsId parent, int levels) {
         for (unsigned i = 0; i < Width; ++i) {

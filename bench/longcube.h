@@ -21,10 +21,7 @@ inline void buildLongCube(QmdsClient client, const std::string& path) {
                                  nullptr, nullptr);
     must(cube == 0, "create");
     const auto name = [cube](qmds::ObjectKind kind, QmdsId id, const std::string& text) {
-        for (const auto of : {qmds::TextKind::Code, qmds::TextKind::Label})
-            must(qmdsInsertText(cube, static_cast<std::uint16_t>(kind), id, static_cast<std::uint16_t>(of),
-                                text.c_str()),
-                 "text");
+        nameObject(cube, kind, id, text);
     };
     const QmdsDimension dimensions[] = {{Many, 0, AllMany, 0},   {Few, 0, AllFew, 0},
                                         {Wide, 0, AllWide, 0},   {Narrow, 0, AllNarrow, 0},
@@ -53,15 +50,7 @@ inline void buildLongCube(QmdsClient client, const std::string& path) {
     for (unsigned i = 0; i < wideCount; ++i) add(Wide, FirstWide + i, AllWide, i);
     for (unsigned i = 0; i < narrowCount; ++i) add(Narrow, FirstNarrow + i, AllNarrow, i);
     for (unsigned i = 0; i < kindCount; ++i) add(Kinds, FirstKind + i, AllKinds, i);
-    const QmdsMeasure count{Count,
-                            0,
-                            0,
-                            0,
-                            static_cast<std::uint16_t>(qmds::RollupKind::Sum),
-                            static_cast<std::uint16_t>(qmds::RollupKind::LikeMeasure),
-                            0};
-    must(qmdsInsertMeasure(cube, &count), "measure");
-    must(qmdsInsertDrill(cube, LargeTotal, Count, 0), "link");
+    addMeasure(cube, LargeTotal, Count);
     name(qmds::ObjectKind::Measure, Count, "Count");
     for (unsigned i = 0; i < manyCount; ++i) {
         const QmdsId place[] = {FirstMany + i,

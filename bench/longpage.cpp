@@ -7,10 +7,8 @@
 
 #include <QScrollBar>
 
-#include "bench/longcube.h"
-#include "client/report/report.h"
+#include "bench/longreport.h"
 #include "client/windows/report/reportview.h"
-#include "desktop/application.h"
 
 namespace {
 
@@ -24,16 +22,8 @@ double allocated() {
 }  // namespace
 
 int main(int count, char** arguments) {
-    qputenv("QT_QPA_PLATFORM", "offscreen");
-    desktop::Application program(count, arguments, "bench");
-    const CubePath path(count, arguments, "bench_reportgrid_long.mdc");
-    const cube::DataServer server;
-    if (!std::filesystem::exists(path.path)) buildLongCube(server.client(), path.path);
-    report::ReportUser user;
-    report::OpenReports reports;
-    report::ReportOptions options;
-    options.mode = grid::Mode::Reporter;
-    report::Report report({server, user, reports, options}, path.path);
+    LongReport opened(count, arguments);
+    report::Report& report = opened.report;
     windows::ReportView view(report);
     view.resize(1600, 1000);
     view.show();

@@ -60,6 +60,26 @@ inline void addCategory(QmdsConnection cube, QmdsId dimension, QmdsId id, QmdsId
     if (parent != 0) must(qmdsInsertDrill(cube, parent, id, 0), "link");
 }
 
+// A sum, below the category that holds the measures.
+inline void addMeasure(QmdsConnection cube, QmdsId all, QmdsId id, std::uint16_t decimals = 0) {
+    const QmdsMeasure record{id,
+                             0,
+                             decimals,
+                             0,
+                             static_cast<std::uint16_t>(qmds::RollupKind::Sum),
+                             static_cast<std::uint16_t>(qmds::RollupKind::LikeMeasure),
+                             0};
+    must(qmdsInsertMeasure(cube, &record), "measure");
+    must(qmdsInsertDrill(cube, all, id, 0), "link");
+}
+
+// As code and as label.
+inline void nameObject(QmdsConnection cube, qmds::ObjectKind kind, QmdsId id, const std::string& text) {
+    for (const auto of : {qmds::TextKind::Code, qmds::TextKind::Label})
+        must(qmdsInsertText(cube, static_cast<std::uint16_t>(kind), id, static_cast<std::uint16_t>(of), text.c_str()),
+             "text");
+}
+
 inline void addStructure(QmdsConnection cube) {
     const QmdsDimension dimensions[] = {{Dates, qmds::FlagTimeDimension, AllDates, 0},
                                         {Products, 0, AllProducts, 0},
@@ -84,13 +104,8 @@ inline void addStructure(QmdsConnection cube) {
     for (unsigned i = 0; i < stores; ++i)
         addCategory(cube, Stores, FirstStore + i, FirstRegion + i / (stores / regions));
     for (unsigned i = 0; i < channels; ++i) addCategory(cube, Channels, FirstChannel + i, AllChannels);
-    const auto sum = static_cast<std::uint16_t>(qmds::RollupKind::Sum);
-    const auto likeMeasure = static_cast<std::uint16_t>(qmds::RollupKind::LikeMeasure);
-    const QmdsMeasure measures[] = {{Quantity, 0, 0, 0, sum, likeMeasure, 0}, {Revenue, 0, 2, 0, sum, likeMeasure, 0}};
-    for (const QmdsMeasure& measure : measures) {
-        must(qmdsInsertMeasure(cube, &measure), "measure");
-        must(qmdsInsertDrill(cube, AllMeasures, measure.id, 0), "link");
-    }
+    addMeasure(cube, AllMeasures, Quantity);
+    addMeasure(cube, AllMeasures, Revenue, 2);
 }
 
 // Of a run of `count` rows the first ones; they are in order of date.

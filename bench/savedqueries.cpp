@@ -19,10 +19,7 @@ void buildLargeCube(const std::string& path) {
                                  nullptr, nullptr, nullptr, nullptr);
     must(cube == 0, "create");
     const auto name = [cube](qmds::ObjectKind kind, QmdsId id, const std::string& text) {
-        for (const auto of : {qmds::TextKind::Code, qmds::TextKind::Label})
-            must(qmdsInsertText(cube, static_cast<std::uint16_t>(kind), id, static_cast<std::uint16_t>(of),
-                                text.c_str()),
-                 "text");
+        nameObject(cube, kind, id, text);
     };
     const QmdsDimension dimensions[] = {{Codes, 0, Everything, 0}, {LargeMeasures, qmds::FlagMeasure, LargeTotal, 0}};
     for (const QmdsDimension& dimension : dimensions) {
@@ -46,15 +43,7 @@ void buildLargeCube(const std::string& path) {
             add(FirstGroup + groups + group * perGroup + i, Item, FirstGroup + group,
                 "i" + std::to_string(group) + "-" + std::to_string(i));
     }
-    const QmdsMeasure measure{LargeMeasure,
-                              0,
-                              0,
-                              0,
-                              static_cast<std::uint16_t>(qmds::RollupKind::Sum),
-                              static_cast<std::uint16_t>(qmds::RollupKind::LikeMeasure),
-                              0};
-    must(qmdsInsertMeasure(cube, &measure), "measure");
-    must(qmdsInsertDrill(cube, LargeTotal, LargeMeasure, 0), "link");
+    addMeasure(cube, LargeTotal, LargeMeasure);
     name(qmds::ObjectKind::Measure, LargeMeasure, "Count");
     const QmdsId place[] = {FirstGroup + groups, 0};
     const QmdsValue one = QmdsValue::int32(1);

@@ -1,6 +1,6 @@
 // Writes a model with many categories as text and reads it again, against making the same categories through the
 // engine's functions. Reading may take twice as long as making them, writing half as long as reading; ten times the
-// categories at most twelve times the time.
+// categories at most twelve times the time. To tell a host of the new objects may take 2 % of the reading.
 #include <malloc.h>
 
 #include <algorithm>
@@ -93,6 +93,25 @@ Times run(int count, std::size_t runs) {
     return median;
 }
 
+// The same text, read in turns for a host that listens to changes and for one that doesn't.
+void compareHosts(int count) {
+    const TestModel model;
+    makeCategories(count);
+    const std::unique_ptr<std::FILE, int (*)(std::FILE*)> file(std::tmpfile(), std::fclose);
+    require(ApplicationExportModel(file.get()));
+    const auto listener = host().objectsChanged;
+    const auto read = [&file](const std::function<void(const ObjectChanges&)>& to) {
+        return [&file, to] {
+            host().objectsChanged = to;
+            require(CreateWorkRP());
+            std::rewind(file.get());
+            require(ApplicationImportModel(file.get(), "products.mdl"));
+        };
+    };
+    const auto [told, untold] = bench::medianSecondsOfBoth(read(listener), read({}), 31, bench::threadClock);
+    bench::printRatio("read for a host that listens", told, "for another", untold);
+}
+
 }  // namespace
 
 int main() {
@@ -101,4 +120,5 @@ int main() {
     bench::printRatio("read", many.read, "made", many.make);
     bench::printRatio("written", many.write, "read", many.read);
     bench::printRatio("read", many.read, "a tenth", few.read);
+    compareHosts(Many / 20);
 }

@@ -4,13 +4,11 @@
 // The argument names the cube file of bench_reportgrid's long axes, which is built when it isn't there.
 #include <QScrollBar>
 
-#include "bench/longcube.h"
+#include "bench/longreport.h"
 #include "client/page/actions/adddirector.h"
 #include "client/page/page.h"
-#include "client/report/report.h"
 #include "client/windows/dimensions/flyoutlist.h"
 #include "client/windows/viewer/trees.h"
-#include "desktop/application.h"
 #include "desktop/text.h"
 
 namespace {
@@ -26,16 +24,8 @@ void tellOpening(const char* what, double ours, double bare, double allowance) {
 }  // namespace
 
 int main(int count, char** arguments) {
-    qputenv("QT_QPA_PLATFORM", "offscreen");
-    desktop::Application program(count, arguments, "bench");
-    const CubePath large(count, arguments, "bench_reportgrid_long.mdc");
-    const cube::DataServer server;
-    if (!std::filesystem::exists(large.path)) buildLongCube(server.client(), large.path);
-    report::ReportUser user;
-    report::OpenReports reports;
-    report::ReportOptions options;
-    options.mode = grid::Mode::Reporter;
-    report::Report report({server, user, reports, options}, large.path);
+    LongReport opened(count, arguments);
+    report::Report& report = opened.report;
     page::PageHost host;
     page::Page page(report.grid(), host);
     actions::AddDirector director(report);

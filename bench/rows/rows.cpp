@@ -72,9 +72,8 @@ std::string channelName(unsigned channel) {
 }
 
 platform::Result<void> writeCsv(const std::string& path, std::size_t count) {
-    auto file = platform::SafeFile::create(path);
-    if (!file) return platform::fail(file.error());
-    auto written = file->write("date,line,product,region,store,channel,quantity,revenue\n");
+    auto file = TRY(platform::SafeFile::create(path));
+    auto written = file.write("date,line,product,region,store,channel,quantity,revenue\n");
 
     constexpr std::size_t piece = 100'000;
     const Fields fields;
@@ -86,9 +85,9 @@ platform::Result<void> writeCsv(const std::string& path, std::size_t count) {
             for (std::size_t number = first; number < last; ++number) fields.append(texts[part], row(number, count));
         });
         for (const std::string& text : texts)
-            if (written) written = file->write(text);
+            if (written) written = file.write(text);
     }
-    return written ? file->commit() : written;
+    return written ? file.commit() : written;
 }
 
 }  // namespace bench

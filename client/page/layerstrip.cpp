@@ -58,8 +58,7 @@ class StripDrawing final : public Drawing {
         surface.fill(room_, look_.pattern);
         if (!surface.isPaper() && page_.selection().has(grid::Place{AxisId::Layers, strip_.layer(), 0}))
             surface.fill(room_, Tone::Selection);
-        surface.setFont(look_.font);
-        surface.setPattern(look_.pattern);
+        formats::applyLook(look_, surface);
         surface.text(labelPlace_.inset(scale(Padding), 0), label_);
         surface.text(countPlace_.inset(scale(Padding), 0), count_, {.across = formats::Align::Right});
         drawTrack(surface);

@@ -40,11 +40,6 @@ const CurrencyChoices::Choice* CurrencyChoices::find(QmdsId measure) const {
     return found == choices_.end() ? nullptr : &*found;
 }
 
-bool CurrencyChoices::areAllTheSame() const {
-    return std::ranges::all_of(choices_,
-                               [this](const Choice& each) { return each.currency == choices_.front().currency; });
-}
-
 cube::Currency CurrencyChoices::currency(std::string_view name) const {
     const auto& all = cube_.currencies();
     const auto found = std::ranges::find_if(

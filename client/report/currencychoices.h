@@ -28,7 +28,6 @@ class CurrencyChoices {
     auto end() const { return choices_.end(); }
     bool empty() const { return choices_.empty(); }
     const Choice* find(QmdsId measure) const;
-    bool areAllTheSame() const;
     // Of the cube, by its name in any case; empty when there is none.
     cube::Currency currency(std::string_view name) const;
     const cube::Currency& usual() const { return usual_; }

@@ -89,9 +89,7 @@ platform::Result<void> LockedFile::replace(const std::string& path, std::string_
                        isSame(own, target);
     LockedFile old;  // keeps others out until the new version lies there
     if (!isOwn && ::access(path.c_str(), F_OK) == 0) {
-        auto opened = open(path);
-        if (!opened) return platform::fail(std::move(opened.error()));
-        old = std::move(*opened);
+        old = TRY(open(path));
     }
     if ((isOwn || old) && !(isOwn ? mayWrite_ : old.mayWrite_)) {
         errno = EBUSY;
@@ -105,8 +103,8 @@ platform::Result<void> LockedFile::replace(const std::string& path, std::string_
     next.mayWrite_ = true;
     if (next.descriptor_ < 0) return platform::fail(platform::systemFailure("lock", path));
     isLockedElsewhere(next.descriptor_);
-    if (auto written = file->write(bytes); !written) return written;
-    if (auto committed = file->commit(); !committed) return committed;
+    TRY(file->write(bytes));
+    TRY(file->commit());
     std::swap(*this, next);
     return {};
 }

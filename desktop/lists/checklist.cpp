@@ -72,11 +72,6 @@ const std::vector<CheckItem>& CheckList::items() const {
     return items_->items;
 }
 
-void CheckList::setTick(int place, Tick tick) {
-    items_->items[place].tick = tick;
-    viewport()->update();
-}
-
 void CheckList::setThreeStates(bool three) {
     items_->three = three;
 }

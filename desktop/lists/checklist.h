@@ -31,7 +31,6 @@ class CheckList : public Tree {
 
     void setItems(std::vector<CheckItem> items);
     const std::vector<CheckItem>& items() const;
-    void setTick(int place, Tick tick);
     // Clicks go round through "some", too.
     void setThreeStates(bool three);
     void setMarkColour(std::uint32_t colour);  // a stored one (icons/icon.h)

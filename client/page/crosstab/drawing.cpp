@@ -122,8 +122,7 @@ void CrosstabDrawing::drawCellTexts(Surface& surface, Part across, Part down) co
     const int padding = surface.scale()(Padding);
     for (std::size_t look = 0; look < texts_.looks().size(); ++look) {  // texts of one look go out together
         const Look& shown = texts_.looks()[look];
-        surface.setFont(shown.font);
-        surface.setPattern(shown.pattern);
+        applyLook(shown, surface);
         const int sign = std::max(1, surface.textWidth("#"));
         for (std::size_t row = 0; row < rows.size(); ++row) {
             if (rows[row].part != down) continue;
@@ -219,8 +218,7 @@ void CrosstabDrawing::drawHeadingTexts(Surface& surface, const Side& side, Part 
         const CellTexts::Text& label = texts_.heading(side, i);
         if (heading.part != part || heading.blank != 0) continue;
         const Look& look = texts_.looks()[static_cast<std::size_t>(label.look)];
-        surface.setFont(look.font);
-        surface.setPattern(look.pattern);
+        applyLook(look, surface);
         surface.text(labelPlace(surface, side, heading, look.font), label.text,
                      {.across = look.align,
                       .down = isRows ? Down::Top : Down::Middle,

@@ -51,10 +51,9 @@ platform::Result<void> write(const char* name, const std::string& text) {
     const std::string path = platform::joinPath(dataFolder(), name);
     std::error_code ignored;  // writing fails next, and says why
     std::filesystem::create_directories(std::filesystem::path(path).parent_path(), ignored);
-    auto file = platform::SafeFile::create(path);
-    if (!file) return tl::unexpected(file.error());
-    if (const auto written = file->write(text); !written) return written;
-    return file->commit();
+    auto file = TRY(platform::SafeFile::create(path));
+    TRY(file.write(text));
+    return file.commit();
 }
 
 // Desktops find both without these, only later.
@@ -68,10 +67,9 @@ void tellDesktop() {
 
 platform::Result<void> writeDesktopEntry(const std::string& program) {
     QFile picture(QStringLiteral(":/icons/quellmark.svg"));
-    if (picture.open(QIODevice::ReadOnly))
-        if (const auto written = write(Picture, picture.readAll().toStdString()); !written) return written;
-    if (const auto written = write(Types, TypesText); !written) return written;
-    if (const auto written = write(Entry, entryOf(program)); !written) return written;
+    if (picture.open(QIODevice::ReadOnly)) TRY(write(Picture, picture.readAll().toStdString()));
+    TRY(write(Types, TypesText));
+    TRY(write(Entry, entryOf(program)));
     tellDesktop();
     return {};
 }

@@ -90,12 +90,6 @@ std::span<const ObjectHandler> PackageKind::commands() const {
     return handlers;
 }
 
-std::string PackageQueryKind::name(const LwObject&) const {
-    return textOf(MessageId::KindDataSource);
-}
-std::string PackageQueryKind::nameLabel(const LwObject&) const {
-    return textOf(MessageId::DataSourceNameLabel);
-}
 std::vector<PageMaker> PackageQueryKind::pages(const LwObject&) const {
     return {page<SourceTimingPage>("General", 139), page<PackageFiltersPage>("Filters", 351)};
 }

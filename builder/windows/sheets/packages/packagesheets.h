@@ -14,20 +14,16 @@ class Tree;
 
 namespace windows {
 
-class PackageKind : public EditedKind<LwDataSource> {
+class PackageKind : public AnySourceKind {
   public:
     std::string name(const LwObject&) const override;
-    const char* icon(const LwObject& source) const override { return sourceIcon(source); }
     std::string nameLabel(const LwObject&) const override;
     std::vector<PageMaker> pages(const LwObject&) const override;
     std::span<const ObjectHandler> commands() const override;
 };
 
-class PackageQueryKind : public EditedKind<LwDataSource> {
+class PackageQueryKind : public AnySourceKind {
   public:
-    std::string name(const LwObject&) const override;
-    const char* icon(const LwObject& source) const override { return sourceIcon(source); }
-    std::string nameLabel(const LwObject&) const override;
     std::vector<PageMaker> pages(const LwObject&) const override;
     std::span<const ObjectHandler> commands() const override;
     std::vector<ViewerPageMaker> viewerPages(const LwObject& query) const override;

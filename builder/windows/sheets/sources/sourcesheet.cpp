@@ -22,10 +22,10 @@ const char* sourceIcon(const LwObject& source) {
     return isRead ? "data-source" : "data-source-off";
 }
 
-std::string DataSourceKind::name(const LwObject&) const {
+std::string AnySourceKind::name(const LwObject&) const {
     return textOf(MessageId::KindDataSource);
 }
-std::string DataSourceKind::nameLabel(const LwObject&) const {
+std::string AnySourceKind::nameLabel(const LwObject&) const {
     return textOf(MessageId::DataSourceNameLabel);
 }
 std::span<const ObjectHandler> DataSourceKind::commands() const {

@@ -8,11 +8,16 @@ namespace windows {
 // Tells whether a build reads it at all, and whether that happens on a server.
 const char* sourceIcon(const LwObject& source);
 
-class DataSourceKind : public EditedKind<LwDataSource> {
+// What data sources, packages and the queries made from them have in common.
+class AnySourceKind : public EditedKind<LwDataSource> {
   public:
     std::string name(const LwObject&) const override;
     const char* icon(const LwObject& source) const override { return sourceIcon(source); }
     std::string nameLabel(const LwObject&) const override;
+};
+
+class DataSourceKind : public AnySourceKind {
+  public:
     std::span<const ObjectHandler> commands() const override;
     std::vector<PageMaker> pages(const LwObject&) const override;
     std::vector<ViewerPageMaker> viewerPages(const LwObject& source) const override;

@@ -7,6 +7,7 @@
 
 #include "builder/access/testfiles/tablefiles.h"
 #include "builder/language/preferences.h"
+#include "builder/modelaccess/testhost/scriptedpackages.h"
 #include "builder/modelaccess/testhost/testmodel.h"
 #include "builder/modelaccess/tests/directory.h"
 #include "builder/modelaccess/tests/shop.h"
@@ -39,18 +40,9 @@ double sumOf(const std::string& path, const std::string& column) {
     return sum;
 }
 
-constexpr SourceKind Packages{.type = SourceType::Package,
-                              .name = MessageId::FramewellModelCaption,
-                              .fileFilter = MessageId::FilterFramewellModel,
-                              .newName = MessageId::NewNameFramewell,
-                              .separator = false,
-                              .onServer = false,
-                              .option = SourceOption::PackageModel,
-                              .authentication = true};
-
 std::vector<const SourceKind*> withPackages() {
     std::vector<const SourceKind*> kinds = offeredKinds();
-    kinds.insert(kinds.begin(), &Packages);
+    kinds.insert(kinds.begin(), &PackageKindRow);
     return kinds;
 }
 

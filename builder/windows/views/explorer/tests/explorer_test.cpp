@@ -17,15 +17,6 @@ namespace {
 
 using namespace desktop;
 
-constexpr SourceKind PackageRow{.type = SourceType::Package,
-                                .name = MessageId::FramewellModelCaption,
-                                .fileFilter = MessageId::FilterFramewellModel,
-                                .newName = MessageId::NewNameFramewell,
-                                .separator = false,
-                                .onServer = false,
-                                .option = SourceOption::PackageModel,
-                                .authentication = true};
-
 void choosePackage(int pagesBeforeSecurity) {
     test::onDialog([=](QWidget& wizard) {
         for (int page = 0; page < pagesBeforeSecurity; ++page) test::press("Next");
@@ -48,7 +39,7 @@ struct Packaged : Builder {
         makeDirectory();
         document.startNew();
         choosePackage(3);
-        ModelWizard wizard(window, NewSource(false, SourceType::None, {&PackageRow}));
+        ModelWizard wizard(window, NewSource(false, SourceType::None, {&PackageKindRow}));
         EXPECT_TRUE(wizard.run());
         window.showStandardViews();
     }
@@ -75,7 +66,7 @@ TEST(PackageSource, IsTakenBackInOneStep) {
     builder.document.startNew();
     const std::string before = builder.text();
     choosePackage(1);
-    ModelWizard wizard(builder.window, NewSource(true, SourceType::None, {&PackageRow}));
+    ModelWizard wizard(builder.window, NewSource(true, SourceType::None, {&PackageKindRow}));
     ASSERT_TRUE(wizard.run());
     ASSERT_TRUE(builder.model().findUserClass("Clerks"));
     test::choose(Undo);
