@@ -81,10 +81,13 @@ class Part {
             parser_,
             [](void* part, const char* name, const char** attributes) {
                 static_cast<Part*>(part)->text_.clear();
+                if (withoutPrefix(name) == HowToSpeak) static_cast<Part*>(part)->isSpoken_ = true;
                 static_cast<Part*>(part)->begin(withoutPrefix(name), Attributes(attributes));
             },
             [](void* part, const char* name) {
-                static_cast<Part*>(part)->end(withoutPrefix(name), static_cast<Part*>(part)->text_);
+                if (withoutPrefix(name) == HowToSpeak) static_cast<Part*>(part)->isSpoken_ = false;
+                if (!static_cast<Part*>(part)->isSpoken_)
+                    static_cast<Part*>(part)->end(withoutPrefix(name), static_cast<Part*>(part)->text_);
                 static_cast<Part*>(part)->text_.clear();
             });
         XML_SetCharacterDataHandler(parser_, [](void* part, const char* text, int size) {
@@ -99,8 +102,12 @@ class Part {
         return XML_Parse(parser_, nullptr, 0, true) == XML_STATUS_OK;
     }
 
+    // How a text is spoken stands within it and is no part of it.
+    static constexpr std::string_view HowToSpeak = "rPh";
+
     XML_Parser parser_ = nullptr;
     std::string text_;
+    bool isSpoken_ = false;
 };
 
 class Relationships : public Part {
@@ -160,7 +167,7 @@ class Styles : public Part {
     std::map<std::uint32_t, Shows> own_;
 };
 
-// A text can have several runs, and say how it is spoken, which doesn't count.
+// A text can have several runs.
 class Texts : public Part {
   public:
     std::vector<std::string> all;
@@ -168,14 +175,10 @@ class Texts : public Part {
   private:
     void begin(std::string_view element, const Attributes&) override {
         if (element == "si") all.emplace_back();
-        if (element == "rPh") isSpoken_ = true;
     }
     void end(std::string_view element, std::string& text) override {
-        if (element == "rPh") isSpoken_ = false;
-        if (element == "t" && !isSpoken_ && !all.empty()) all.back() += text;
+        if (element == "t" && !all.empty()) all.back() += text;
     }
-
-    bool isSpoken_ = false;
 };
 
 // Ends at the first cell that makes no sense, such as one whose text is missing.
