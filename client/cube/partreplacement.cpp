@@ -23,6 +23,7 @@ namespace {
 namespace fs = std::filesystem;
 
 constexpr std::string_view AnySix = "XXXXXX";  // as mkdtemp takes it
+constexpr char BetweenMembers = '|';           // in a part's list of them; their names have '_' in its place
 
 int lock(const std::string& folder) {
     const int descriptor = ::open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
@@ -86,18 +87,20 @@ std::vector<fs::path> membersOf(QmdsConnection part, const fs::path& folder) {
     if (qmdsGetText(part, memberList, kind, list.data(), UINT16_MAX) != qmds::StatusOk) return {};
     std::vector<fs::path> members;
     std::istringstream names(list.substr(0, list.find('\0')));
-    for (std::string name; std::getline(names, name, '|');) members.push_back(folder / fs::path(name).filename());
+    for (std::string name; std::getline(names, name, BetweenMembers);)
+        members.push_back(folder / fs::path(name).filename());
     return members;
 }
 
-// A cube that can't be opened. A copy that asks for a password still has the name that its original gave it; one that
-// is packed or being changed tells nothing.
-bool mayBeCopy(const fs::path& file, const fs::path& original) {
+// Whether a cube that can't be opened may need a member. This begins with the name of the part that it was made for,
+// which a copy that asks for a password still has inside; one that is packed or being changed tells nothing.
+bool mayNeed(const fs::path& cube, const fs::path& member) {
     constexpr std::size_t maxSource = 4097, maxName = 129;
     std::string source(maxSource, '\0'), name(maxName, '\0');
-    if (qmdsGetHeader(file.c_str(), source.data(), name.data()) != qmds::StatusOk)
-        return file.extension() == original.extension();
-    return name.c_str() == original.stem().string();
+    if (qmdsGetHeader(cube.c_str(), source.data(), name.data()) != qmds::StatusOk)
+        return cube.extension() == member.extension();
+    std::ranges::replace(name, BetweenMembers, '_');
+    return member.filename().string().starts_with(name.c_str());
 }
 
 // The members that a part names; nothing when it can't be opened.
@@ -117,11 +120,10 @@ void leaveWhatOthersNeed(QmdsClient client, const fs::path& target, std::vector<
         const fs::path& other = file->path();
         if (!file->is_regular_file(error) || other == target || other == definitionOf(target)) continue;
         if (std::ranges::find(members, other) != members.end()) continue;
-        if (const auto needed = membersOf(client, other))
-            std::erase_if(members,
-                          [&](const fs::path& one) { return std::ranges::find(*needed, one) != needed->end(); });
-        else if (mayBeCopy(other, target))
-            members.clear();
+        const auto needed = membersOf(client, other);
+        std::erase_if(members, [&](const fs::path& one) {
+            return needed ? std::ranges::find(*needed, one) != needed->end() : mayNeed(other, one);
+        });
     }
     if (error) members.clear();  // nobody knows what else is there
 }

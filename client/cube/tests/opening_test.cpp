@@ -391,6 +391,16 @@ TEST_F(PartsOfJoinedCubes, ShareMembersWithCopiesMadeByHand) {
     EXPECT_EQ(costs(), 211);
     ASSERT_EQ(qmdsUnpackMDC(copy.c_str()), qmds::StatusOk);
     EXPECT_EQ(costsOf(copy), 111);
+
+    std::filesystem::copy_file(part, copy, std::filesystem::copy_options::overwrite_existing);
+    const auto protect = [this](QmdsConnection cube) {
+        EXPECT_EQ(qmdsSetPassword(cube, server.client(), "sesame"), qmds::StatusOk);
+    };
+    alter(part, protect, flags);
+    Cube(server, {.source = path}).extract(Ids{Tea}, copy);
+    host.answers = {"/sesame"};
+    const Cube secured(server, {.source = part, .host = &host, .refresh = false});
+    EXPECT_EQ(numbers(secured.values({Ids{Tea}, Ids{Costs}}))[0], 211);
 }
 
 TEST_F(PartsOfJoinedCubes, AreTheOldOrTheNewOneAfterAKill) {
