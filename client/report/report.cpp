@@ -181,7 +181,7 @@ void Report::connect(const std::string& source, bool findMissing) {
 // Everything in it is found again by its name. Where the server went away these can't be asked for, but then the cube
 // is the same, and so are its ids.
 void Report::refreshFromCube() {
-    copiedNames_.reset();
+    if (std::exchange(copiedNames_, nullptr)) changes_ = 0;  // the next change begins the copy anew
     std::string whole;
     try {
         whole = fileText(name(), Names::All);

@@ -94,7 +94,8 @@ TEST_F(CrashTest, LeavesACopyOfWhatWasNotSaved) {
     EXPECT_THAT(user.messages(), IsEmpty());
 }
 
-// So many names are written while the user does nothing. What he does in between is in the copy, too.
+// So many names are written while the user does nothing. What he does in between is in the copy, too. A refresh ends
+// the copy, and the next change begins another one.
 TEST_F(CrashTest, CopiesLargeReportsInPortions) {
     constexpr int items = 21'000;
     queries::TreeCube shop{{{"Items", {}, {{.code = "All"}}}, {"Years", {}, {{.code = "Ever"}}}}};
@@ -113,10 +114,14 @@ TEST_F(CrashTest, CopiesLargeReportsInPortions) {
             return edit.insert({AxisId::Rows, -1, 0}, all.ids(), grid::Insert::After);
         });
         EXPECT_TRUE(patient.waiting());
+        report.refreshFromCube();
+        EXPECT_FALSE(patient.waiting());
         name(report, 1);
+        EXPECT_TRUE(patient.waiting());
+        name(report, 2);
         while (patient.waiting()) {
         }
-        name(report, 2);  // the copy has arrived
+        name(report, 3);  // the copy has arrived
         tell(1);
         ::pause();
     });
@@ -124,7 +129,7 @@ TEST_F(CrashTest, CopiesLargeReportsInPortions) {
     ASSERT_THAT(abandoned, SizeIs(1));
     const auto report = open(abandoned[0]);
     const grid::Axis& rows = report->grid().axis(AxisId::Rows);
-    EXPECT_EQ(stepOf(*report), 1);
+    EXPECT_EQ(stepOf(*report), 2);
     EXPECT_EQ(rows.count(), items);
     EXPECT_EQ(rows.fullLabel(items - 1), "<20999>");
 }
