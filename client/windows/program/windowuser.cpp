@@ -95,13 +95,14 @@ void WindowUser::connectionLost(const std::string& message) {
     });
 }
 
-// Not within other work, which serves events, too.
+// Not within other work, which serves events, too, and not while something is asked: a change may wait for the answer.
 void WindowUser::whenIdle(std::function<bool()> work) {
     constexpr std::chrono::milliseconds later{100};
-    const bool isBusy = desktop::Busy::running() || isStepping_;
-    QTimer::singleShot(isBusy ? later : std::chrono::milliseconds(0), &context_, [this, work = std::move(work)] {
+    const auto isBusy = [this] { return desktop::Busy::running() || isStepping_ || QApplication::activeModalWidget(); };
+    const auto wait = isBusy() ? later : std::chrono::milliseconds(0);
+    QTimer::singleShot(wait, &context_, [this, isBusy, work = std::move(work)] {
         bool goesOn = true;
-        if (!desktop::Busy::running() && !isStepping_ && !desktop::guarded([&] { goesOn = work(); })) return;
+        if (!isBusy() && !desktop::guarded([&] { goesOn = work(); })) return;
         if (goesOn) whenIdle(work);
     });
 }

@@ -183,5 +183,21 @@ TEST(WindowUser, EndsLongWorkOnEscape) {
     EXPECT_FALSE(user.cancelled());
 }
 
+// A recovery copy would hold half a change.
+TEST(WindowUser, LeavesIdleWorkWhileAChangeAsks) {
+    QWidget window;
+    desktop::test::open(window, 300, 200);
+    WindowUser user;
+    bool isDone = false;
+    user.whenIdle([&isDone] { return !(isDone = true); });
+    desktop::test::onDialog([&isDone](QWidget&) {
+        desktop::test::settle();
+        EXPECT_FALSE(isDone);
+        desktop::test::press("OK");
+    });
+    user.tell("Some categories are missing.");
+    EXPECT_TRUE(QTest::qWaitFor([&isDone] { return isDone; }));
+}
+
 }  // namespace
 }  // namespace windows
