@@ -3,11 +3,13 @@
 
 #include "dataserver/local/context.h"
 #include "dataserver/local/engine/dispatcher.h"
+#include "dataserver/util/arithmetic.h"
 
 namespace local {
 namespace {
 
 using qmds::Number;
+using qmds::RollupKind;
 using qmds::State;
 
 // As far as calculations may need one another in one go; see Dispatcher::compute().
@@ -78,6 +80,27 @@ Result<Number> Dispatcher::operand(const CellRequest& request, bool& zeroed) {
     }
     zeroed |= (value->flags & qmds::ValueFromMissing) != 0;
     return value;
+}
+
+Result<bool> Dispatcher::hasStoredValues(CellRequest cell) {
+    std::vector<std::size_t> measures{cell.measure};
+    for (std::size_t i = 0; i < measures.size(); ++i) {
+        cell.measure = measures[i];
+        const MeasureEntry& measure = measureOf(cell);
+        if (!isCalculatedFromTotals(measure)) {
+            auto value = TRY(compute(cell, false));
+            const bool countsNothing = measure.rollup == static_cast<std::uint16_t>(RollupKind::CategoryCount) &&
+                                       value.present() && qmds::isZero(value);
+            if (value.state != State::Missing && !countsNothing) return true;
+            continue;
+        }
+        auto program = TRY(programOf(measure.id, qmds::Kind::MeasureCalculation));
+        for (const qmds::Operand& one : program->operands()) {
+            const std::size_t next = cube_.measures.indexOf(one.id);
+            if (std::ranges::find(measures, next) == measures.end()) measures.push_back(next);
+        }
+    }
+    return false;
 }
 
 Result<Number> Dispatcher::evaluate(std::uint32_t object, qmds::Kind kind, const std::vector<QmdsValue>& operands,

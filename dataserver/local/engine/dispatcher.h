@@ -65,6 +65,8 @@ class Dispatcher {
     Result<Number> calculatedCategory(const CellRequest& request, const Coordinate& calculated);
     Result<Number> calculatedMeasure(const CellRequest& request);
     Result<Number> operand(const CellRequest& request, bool& zeroed);
+    // Whether the stored measures that a calculated one is made of have anything in the cell.
+    Result<bool> hasStoredValues(CellRequest cell);
     Result<const qmds::Program*> programOf(std::uint32_t object, qmds::Kind kind);
     Result<Number> evaluate(std::uint32_t object, qmds::Kind kind, const std::vector<QmdsValue>& operands, bool zeroed);
 

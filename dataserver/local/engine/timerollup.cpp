@@ -144,10 +144,10 @@ Result<Number> Dispatcher::overPeriods(const CellRequest& request, std::size_t t
         cell.coordinates.back() = period;
         auto value = TRY(its ? *its : compute(cell, false));
         const bool passedOver = period.ownRows || (measure.flags & MissingPeriodsDontCount);
+        bool isNothing = value.state == State::Missing;
         // A calculation over nothing but missing values is none of a period that only other cells have rows for.
-        const bool isNothing =
-            value.state == State::Missing ||
-            (period.ownRows && value.present() && (value.flags & qmds::ValueFromMissing) && qmds::isZero(value));
+        if (!isNothing && period.ownRows && (value.flags & qmds::ValueFromMissing))
+            isNothing = !TRY(hasStoredValues(cell));
         if (isNothing && passedOver) return {};
         if (!total.isWeighted()) {
             total.add(value, counts);

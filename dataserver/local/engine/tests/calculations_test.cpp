@@ -145,6 +145,26 @@ TEST(TimeStates, KeepRowsThatBelongToNoSinglePeriod) {
                 });
 }
 
+// Bread alone has rows without a date. Their sales add up to 0, and they tell no pieces, which then count as 0.
+TEST(TimeStates, CountRowsOfNoSinglePeriodOnlyWhereTheyAre) {
+    constexpr QmdsId Rest = 1111, Left = 1112;
+    SalesCube cube([&](CubeBuild& build) {
+        for (const auto& [id, text] : {std::pair{Rest, R"("1101" - "1102")"}, {Left, R"(100 - "1102")"}}) {
+            const QmdsMeasure record{id, qmds::FlagMissing, 0, 0, 1, static_cast<std::uint16_t>(RollupKind::Average),
+                                     0};
+            build.done(qmdsmvInsertMeasure(build.driver(), build.connection(), &record));
+            build.done(qmdsmvSetMeasureCalculation(build.driver(), build.connection(), id, text));
+        }
+        const QmdsValue none = QmdsValue::absent(State::Missing);
+        for (const int sales : {5, -5}) build.row({Bread, Months}, {QmdsValue::int32(sales), none});
+    });
+    check(cube, {
+                    {"what adds up to 0 is a value", {Rest, Bread}, (-1 - 10 + 0) / 4.0},
+                    {"other products have none there", {Rest, Drinks}, (23 + 27 + 54) / 3.0},
+                    {"nor has what is calculated without rows", {Left, Drinks}, (93 + 97 + 94) / 3.0},
+                });
+}
+
 TEST(DisplayCurrency, ConvertsOnceWhatIsKnownForSeveralPeriods) {
     SalesCube cube([](CubeBuild& build) {
         addCurrencies(build);
