@@ -58,7 +58,8 @@ Result<std::optional<std::vector<Number>>> Dispatcher::valuesAt(const CellReques
     const MeasureEntry& measure = measureOf(request);
     const std::optional<std::vector<Number>> none;
     if (periods.size() < Many || cube_.partitions.size() != 1 || cube_.virtualCube || isCalculatedFromTotals(measure) ||
-        cube_.main.storedAllocations != 0 || request.currency != 0)
+        cube_.main.storedAllocations != 0 || request.currency != 0 ||
+        std::ranges::any_of(periods, &Coordinate::ownRows))
         return none;
     std::vector<std::uint32_t> cell(cube_.dimensions.size());
     for (const Coordinate& one : request.coordinates) {
@@ -140,17 +141,22 @@ Result<Number> Dispatcher::overPeriods(const CellRequest& request, std::size_t t
     CellRequest cell = request;
     std::erase_if(cell.coordinates, [time](const Coordinate& one) { return one.dimension == time; });
     cell.coordinates.emplace_back();
-    const auto add = [&](const Coordinate& period, const Number* its, bool counts) -> Result<> {
+    const bool partial = addsUp(measure);
+    const bool extreme = kind == RollupKind::Minimum || kind == RollupKind::Maximum;
+    const auto add = [&](const Coordinate& period, const Number* its, bool isLeaf) -> Result<> {
         cell.coordinates.back() = period;
+        // Rows of removed periods are a part of what the one above them has, although sums take them by themselves.
+        const bool isWhole = isLeaf && partial;
+        if (isWhole && extreme) cell.coordinates.back().ownRows = false;
         auto value = TRY(its ? *its : compute(cell, false));
-        const bool passedOver = period.ownRows || (measure.flags & MissingPeriodsDontCount);
+        const bool passedOver = (period.ownRows && !isWhole) || (measure.flags & MissingPeriodsDontCount);
         bool isNothing = value.state == State::Missing;
         // A calculation over nothing but missing values is none of a period that only other cells have rows for.
         if (!isNothing && period.ownRows && (value.flags & qmds::ValueFromMissing))
             isNothing = !TRY(hasStoredValues(cell));
         if (isNothing && passedOver) return {};
         if (!total.isWeighted()) {
-            total.add(value, counts);
+            total.add(value, isLeaf || !partial);
             return {};
         }
         CellRequest other = cell;
@@ -164,10 +170,8 @@ Result<Number> Dispatcher::overPeriods(const CellRequest& request, std::size_t t
     for (std::size_t i = 0; i < periods.leaves.size(); ++i)
         TRY(add(periods.leaves[i], known ? &(*known)[i] : nullptr, true));
     // dispatcher.h tells what becomes of rows that belong to no single period.
-    const bool partial = addsUp(measure);
-    const bool extreme = kind == RollupKind::Minimum || kind == RollupKind::Maximum;
     if (!partial || !extreme || total.isMissing())
-        for (const Coordinate& period : periods.summaries) TRY(add(period, nullptr, !partial));
+        for (const Coordinate& period : periods.summaries) TRY(add(period, nullptr, false));
     return total.number();
 }
 

@@ -198,6 +198,44 @@ TEST(ChangedCube, LeavesTheRowsOfARemovedCategoryToAllItsParents) {
     for (const auto& [id, sales] : expected) EXPECT_EQ(qmds::unpack(cellOf(*part, {id, Sales})).toDouble(), sales);
 }
 
+// A quarter whose only month is removed is a period itself, with the rows of that month.
+TEST(ChangedCube, LeavesTheRowsOfARemovedPeriodToTheOneAboveIt) {
+    constexpr QmdsId Time = 30, AllTime = 300, Short = 310, Month = 311, Long = 320, Others = 30, Lowest = 1102,
+                     Entries = 1103;
+    const NewPath path;
+    CubeBuild build(*path);
+    build.dimension(CubeBuild::Measures, CubeBuild::AllMeasures, qmds::FlagMeasure);
+    build.dimension(Time, AllTime, qmds::FlagTimeDimension);
+    for (const QmdsId quarter : {Short, Long}) build.category(quarter, Time, AllTime);
+    build.category(Month, Time, Short);
+    build.done(qmdsmvInsertDrill(build.driver(), build.connection(), Long, Month, 0));
+    for (QmdsId other = 1; other <= Others; ++other) build.category(Long + other, Time, Long);
+    using enum qmds::RollupKind;
+    for (const auto& [id, rollup, time] : {std::tuple{Lowest, Sum, Minimum}, {Entries, Count, Average}}) {
+        const QmdsMeasure record{
+            id, qmds::FlagMissing, 0, 0, static_cast<std::uint16_t>(rollup), static_cast<std::uint16_t>(time), 0};
+        build.done(qmdsmvInsertMeasure(build.driver(), build.connection(), &record));
+    }
+    const auto row = [&](QmdsId period, int value) {
+        build.row({period}, {QmdsValue::int32(value), QmdsValue::int32(value)});
+    };
+    row(Short, 7);
+    row(Month, 1);
+    for (QmdsId other = 1; other <= Others; ++other) row(Long + other, 100);
+    build.commit();
+    build.done(qmdsmvDeleteCategory(build.driver(), build.connection(), Month));
+    build.commit();
+    build.close();
+
+    ReadCube cube(*path);
+    for (const auto& [period, lowest, entries] : {std::tuple{Short, 8, 2.0},
+                                                  {Long, 100, (Others + 1.0) / Others},
+                                                  {AllTime, 8, (Others + 2.0) / (Others + 1)}}) {
+        EXPECT_EQ(qmds::unpack(cellOf(*cube, {period, Lowest})).toDouble(), lowest) << period;
+        EXPECT_DOUBLE_EQ(qmds::unpack(cellOf(*cube, {period, Entries})).toDouble(), entries) << period;
+    }
+}
+
 // Removed ones leave their rows to all parents, so these have the same totals whenever it ends.
 TEST(ChangedCube, KeepsItsTotalsWhenItsChangeIsKilled) {
     const NewPath path;

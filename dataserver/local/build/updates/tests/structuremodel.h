@@ -162,6 +162,14 @@ class StructureModel {
     Value alongTime(QmdsId measure, Cell cell, bool hides) const {
         const auto periods = periodsOf(cell[Time - 1]);
         std::vector<double> values, others;
+        for (const QmdsId period : periods) {
+            if (measure != LowestOfTime) break;
+            Cell one = cell;
+            one[Time - 1] = period;
+            const Value value = ofRows(Sum, one, hides, false);
+            if (value.state == State::Number) values.push_back(value.number);
+        }
+        if (!values.empty()) return valueOf(std::ranges::min(values));
         for (const auto& [id, category] : categories) {
             if (category.dimension != Time || !above_.at(id).contains(cell[Time - 1])) continue;
             Cell one = cell;
@@ -170,8 +178,7 @@ class StructureModel {
             if (value.state != State::Number) continue;
             (std::ranges::find(periods, id) == periods.end() ? others : values).push_back(value.number);
         }
-        if (measure == LowestOfTime && values.empty()) values.swap(others);
-        if (measure == LowestOfTime) return values.empty() ? Value() : valueOf(std::ranges::min(values));
+        if (measure == LowestOfTime) return others.empty() ? Value() : valueOf(std::ranges::min(others));
         values.insert(values.end(), others.begin(), others.end());
         if (values.empty()) return {};
         return valueOf(std::accumulate(values.begin(), values.end(), 0.0) / static_cast<double>(periods.size()));
