@@ -1,6 +1,7 @@
 #include <algorithm>
 #include <charconv>
 #include <iterator>
+#include <set>
 #include <string>
 #include <vector>
 
@@ -111,7 +112,9 @@ class Writer {
         for (Node node = first; node < end;) {
             const int set = state_.members[tree.member(node)].set;
             if (set != 0 && use_ != TextUse::Undo) {
-                writeSet(parent, set, tree.category(node) == 0 ? state_.members[tree.member(node)] : Member());
+                // An order may have parted its members.
+                if (writtenSets_.insert(set).second)
+                    writeSet(parent, set, tree.category(node) == 0 ? state_.members[tree.member(node)] : Member());
                 while (node < end && state_.members[tree.member(node)].set == set) node = tree.end(node);
                 continue;
             }
@@ -236,6 +239,7 @@ class Writer {
     bool joinsAlike_;
     bool mustSort_ = false;            // the axis, when the file is read
     std::vector<PoolNumber> numbers_;  // by node of the tree that is written
+    std::set<int> writtenSets_;
 };
 
 }  // namespace

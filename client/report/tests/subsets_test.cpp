@@ -39,6 +39,29 @@ TEST_F(ReportTest, SubsetsAreFilledAnewOrSayWhyNot) {
     EXPECT_THAT(user.messages()[0], HasSubstr("can't be shown: "));
 }
 
+TEST_F(ReportTest, SubsetsThatAnOrderPartedReturnWhole) {
+    const auto report = open(build(), {.mode = grid::Mode::Reporter});
+    const cube::Dimension products = report->cube().dimension("Products");
+    const QmdsId years = report->cube().dimension("Years").root().id(), ale = report->cube().find(products, "Ale").id();
+    for (const auto& [axis, category] : {std::pair{AxisId::Columns, &years}, {AxisId::Rows, &ale}})
+        EXPECT_TRUE(change(*report, grid::UndoText::AddCategory, [&](grid::Editor& edit) {
+            return edit.insert({axis, -1, 0}, {category, 1}, grid::Insert::After);
+        }));
+    const int key = *report->queries().add(queries::FindQuery{.text = "ea"});
+    EXPECT_TRUE(change(*report, grid::UndoText::AddCategory, [&](grid::Editor&) {
+        return report->grid().sets().insert({AxisId::Rows, 0, 0}, key, grid::Insert::After);
+    }));
+    EXPECT_TRUE(change(*report, grid::UndoText::Sort, [&](grid::Editor& edit) {
+        const grid::Axis& columns = report->grid().axis(AxisId::Columns);
+        return edit.sort(AxisId::Rows, {.by = grid::SortBy::Value, .decider = columns.expression(columns.at(0, 0))});
+    }));
+    EXPECT_EQ(text(*report), " Ever|Tea 11|Ale 22|Bread 44|");
+    for (const char* name : {"parted.qmx", "parted.qmr"}) {
+        report->save(file(name));
+        EXPECT_EQ(text(*open(file(name))), " Ever|Tea 11|Bread 44|Ale 22|") << name;
+    }
+}
+
 TEST_F(ReportTest, SubsetsThatACubeCannotShowStayInTheReport) {
     auto report = open(build());
     cube::CustomSubset subset{.method = cube::CustomSubset::ByName, .name = "Teas", .dimension = "Products"};
