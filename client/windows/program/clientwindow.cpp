@@ -172,6 +172,7 @@ void ClientWindow::addLists() {
 
 void ClientWindow::addHandlers() {
     const auto isOpen = [this] { return active() != nullptr; };
+    const auto canCopy = [this] { return active() && active()->report().allowsChanges(); };
     handlers_ = {
         {NewReport,
          [this] {
@@ -192,8 +193,8 @@ void ClientWindow::addHandlers() {
          [this] { return desktop::CommandState::ticked(!statusBar()->isHidden()); }},
         {CustomizeToolbars, [this] { toolbars().customize(this); }},
         {NewExplorerReport, [this] { duplicate(grid::Mode::Explorer); },
-         [this] { return active() && active()->report().canSetMode(grid::Mode::Explorer); }},
-        {NewReporterReport, [this] { duplicate(grid::Mode::Reporter); }, isOpen},
+         [this, canCopy] { return canCopy() && active()->report().canSetMode(grid::Mode::Explorer); }},
+        {NewReporterReport, [this] { duplicate(grid::Mode::Reporter); }, canCopy},
         {FindInReport, [this] { find(); }, isOpen},
         {ShowPreferences, [this] { editPreferences(); }, [this] { return !registry_.preferencePages().empty(); }},
         {Cascade, [this] { area().cascadeSubWindows(); }, isOpen},
