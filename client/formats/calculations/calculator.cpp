@@ -207,6 +207,17 @@ std::vector<std::uint64_t> seriesOf(const std::vector<Axis::Home>& leaves, const
     return series;
 }
 
+// Whether a calculation is worked out by this tree: its own, or what its running total adds up.
+bool isWorkedOutBy(const ExpressionTree* tree, const Calculation& calculation, Calculator& calculator) {
+    const ExpressionTree* at = calculation.tree;
+    for (int level = 0; at != tree && level < MostLevels; ++level) {
+        const ExpressionTree& outer = calculator.resolved(*at);
+        if (outer.token != Token::Accumulate) return false;
+        at = &outer.operands.front();
+    }
+    return at == tree;
+}
+
 }  // namespace
 
 // Whether a category or calculation is the other axis' member.
@@ -267,7 +278,7 @@ Calculator::RunningTotal Calculator::addUp(const Calculation& calculation, const
         if (except != nullptr && stands(*except, terms, id)) continue;
         if (std::ranges::any_of(terms.calculations, isRunningTotal)) continue;
         for (Calculation& each : terms.calculations)
-            if (each.tree == calculation.tree && each.axis == calculation.axis) each.tree = &value;
+            if (each.axis == calculation.axis && isWorkedOutBy(calculation.tree, each, *this)) each.tree = &value;
         sums.emplace_back(position, QmdsValue::absent(qmds::State::Missing));
         if (appendProgram(*this, at, std::move(terms), programs, false) == grid::CellProgram::Program)
             asked.push_back(sums.size() - 1);

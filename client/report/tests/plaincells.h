@@ -203,7 +203,8 @@ class PlainCells {
     Value runningTotal(const Tree& tree, const Cell& cell, std::size_t index) {
         const AxisId id = grid::crossing(cell.calculations[index].axis);
         const Axis& axis = report_.axis(id);
-        const grid::Position here = std::ranges::find(place_, id, &std::pair<AxisId, grid::Position>::first)->second;
+        grid::Position& place = std::ranges::find(place_, id, &std::pair<AxisId, grid::Position>::first)->second;
+        const grid::Position here = place;
         const bool isLeftToGrid = index > 0 || cell.calculations.size() > 1 || here < 0 || !grid::hasOneLevel(axis) ||
                                   axis.holdsMeasures() || cell.calculations[0].axis == AxisId::Layers ||
                                   report_.settings().valueMode != grid::ValueMode::Values;
@@ -214,9 +215,11 @@ class PlainCells {
             Cell one = cell;
             std::erase_if(one.coordinates, [&](const Coordinate& each) { return each.axis == id; });
             add(id, position, one);
-            if (one.calculations.size() > 1 || calculator_.resolved(tree).token == Token::Accumulate) throw Unknown();
+            if (one.calculations.size() > 1) throw Unknown();
+            place = position;  // for a running total of running totals
             if (const Value each = value(tree, one, index)) sum = sum.value_or(0) + *each;
         }
+        place = here;
         return sum;
     }
 

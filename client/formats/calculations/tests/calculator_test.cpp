@@ -149,6 +149,11 @@ TEST_F(CalculatorTest, SumsUpAndCompares) {
     const grid::Position total = add(AxisId::Rows, Operation::Accumulate, {0});
     EXPECT_EQ(number(total, 0), 6);
     EXPECT_EQ(number(total, 1), 66);
+    const grid::Position again = add(AxisId::Rows, Operation::Accumulate, {total}),
+                         third = add(AxisId::Rows, Operation::Accumulate, {again});
+    EXPECT_EQ(number(again, 1), 6 + 66);
+    EXPECT_EQ(number(third, 1), 6 + 72);
+    EXPECT_EQ(number(total, 1), 66);
     const auto choose = [this](QmdsId measure) {
         grid::Change change(report(), grid::UndoText::DrillDown);
         EXPECT_EQ(report().edit().choose(measure), grid::Outcome::Done);
