@@ -147,8 +147,9 @@ void showBelowLevels(cube::Found& found, const AdvancedSubset& subset, const cub
     const std::vector<cube::Level> levels = levelsOf(subset, cube);
     NearestAbove nearest(cube, scopeOf(subset), levels);
     constexpr std::size_t atOnce = 4096;  // read from a server in one call
+    const bool isRemote = cube.source().isRemote();
     for (std::size_t i = 0; i < found.ids.size(); ++i) {
-        if (i % atOnce == 0)
+        if (isRemote && i % atOnce == 0)
             cube.read(std::span(found.ids).subspan(i, std::min(atOnce, found.ids.size() - i)), {.records = true});
         found.parents[i] = nearest.of(found.ids[i], found.parents[i]);
     }
