@@ -78,6 +78,7 @@ Tuple totalAt(const GridState& state, const Axis& axis, Position position, List 
         else
             addTotal(group, tuple);
     }
+    std::erase(tuple.ids, 0u);  // where categories meet that the cube lacks: such cells are empty, whatever their total
     return tuple;
 }
 

@@ -95,6 +95,37 @@ TEST_F(ReportTest, GoesOnWhenItsServerIsBack) {
     EXPECT_EQ(rows(), before);
 }
 
+// As shares of subtotals, which lie where the outer categories meet.
+TEST_F(ReportTest, OpensWhereACategoryIsGoneThatMetAnother) {
+    auto report = open(build(), {.mode = grid::Mode::Reporter});
+    const auto find = [&](const char* dimension, const char* code) {
+        return report->cube().find(report->cube().dimension(dimension), code).id();
+    };
+    const struct {
+        grid::Place place;
+        std::vector<QmdsId> categories;
+        grid::Insert how;
+    } members[] = {
+        {{AxisId::Rows, -1, 0}, {find("Products", "Ale")}, grid::Insert::After},
+        {{AxisId::Rows, 0, 0}, {find("Products", "Tea"), find("Years", "Y1")}, grid::Insert::OutsideAll},
+        {{AxisId::Columns, -1, 0}, {find("Years", "Y2")}, grid::Insert::After},
+    };
+    for (const auto& [place, categories, how] : members)
+        EXPECT_TRUE(change(*report, grid::UndoText::AddCategory, [&](grid::Editor& edit) {
+            return edit.insert(place, categories, how, {.how = grid::AddOptions::How::Intersection});
+        }));
+    EXPECT_TRUE(change(*report, grid::UndoText::ShowValuesAs, [&](grid::Editor&) {
+        grid::Settings settings = report->grid().settings();
+        settings.valueMode = grid::ValueMode::ColumnSubtotal;
+        report->grid().set(settings);
+        return grid::Outcome::Done;
+    }));
+    report->save(file("met.qmx"));
+    report.reset();
+    build({"Tea"});
+    EXPECT_THAT(text(*open(file("met.qmx"))), HasSubstr("na"));
+}
+
 TEST_F(ReportTest, IsOnlyReadWhereAnotherProgramHasItsFile) {
     const std::string path = file("shop.qmx");
     const std::string cube = build();
