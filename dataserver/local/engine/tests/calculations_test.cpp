@@ -155,11 +155,7 @@ TEST(TimeStates, CountRowsOfNoSinglePeriodOnlyWhereTheyAre) {
             build.done(qmdsmvInsertMeasure(build.driver(), build.connection(), &record));
             build.done(qmdsmvSetMeasureCalculation(build.driver(), build.connection(), id, text));
         }
-        std::vector<QmdsValue> values(Plan - Sales + 1, QmdsValue::absent(State::Missing));
-        for (const int sales : {5, -5}) {
-            values[0] = QmdsValue::int32(sales);
-            build.row({Bread, Months}, values);
-        }
+        for (const int sales : {5, -5}) SalesCube::row(build, Bread, Months, {QmdsValue::int32(sales)});
     });
     check(cube, {
                     {"what adds up to 0 is a value", {Rest, Bread}, (-1 - 10 + 0) / 4.0},

@@ -115,8 +115,13 @@ class SalesCube {
 
     static void row(CubeBuild& build, QmdsId product, QmdsId month, int sales, int pieces) {
         const QmdsValue none = QmdsValue::absent(State::Missing), amount = QmdsValue::int32(sales);
-        build.row({product, month},
-                  {amount, QmdsValue::int32(pieces), none, none, none, amount, amount, amount, amount, amount});
+        row(build, product, month,
+            {amount, QmdsValue::int32(pieces), none, none, none, amount, amount, amount, amount, amount});
+    }
+    // Further measures have no value.
+    static void row(CubeBuild& build, QmdsId product, QmdsId month, std::vector<QmdsValue> values) {
+        values.resize(build.cube().measures.size(), QmdsValue::absent(State::Missing));
+        build.row({product, month}, values);
     }
 
     // By one that gives the value of another object.
