@@ -79,14 +79,6 @@ Outcome compressBuilt() {
     return MessageId::None;
 }
 
-std::uint16_t dayOf(std::uint32_t date) {
-    std::tm day{};
-    day.tm_year = static_cast<int>(date / 10000) - 1900;
-    day.tm_mon = static_cast<int>(date / 100 % 100) - 1;
-    day.tm_mday = static_cast<int>(date % 100);
-    return dayNumber(day);
-}
-
 // The last build of a cube that is updated with new rows: what it used must stay.
 std::uint16_t lastIncrementalBuild() {
     std::uint32_t stamp = 0;
@@ -205,7 +197,7 @@ Outcome ActHouseClean(Ref<Dimension> dimension, std::uint32_t date) {
     if (date / 10000 < FirstYear || month < 1 || month > 12 || date % 100 < 1 || date % 100 > calc::daysInMonth(date))
         return fail(MessageId::DateInvalid);
     if (!dimension) return MessageId::None;
-    const std::uint16_t threshold = std::max(dayOf(date), lastIncrementalBuild());
+    const std::uint16_t threshold = std::max(dayNumber(date), lastIncrementalBuild());
     const CategoryDeletions together;
     TRY(cleanBelow(DimensionRoot(dimension), threshold));
     return DimensionRemoveCalcDefAll(dimension);

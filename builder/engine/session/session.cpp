@@ -35,6 +35,14 @@ std::uint16_t dayNumber(const std::tm& local) {
     return static_cast<std::uint16_t>(372 * (local.tm_year - 90) + 31 * (local.tm_mon + 1) + local.tm_mday);
 }
 
+std::uint16_t dayNumber(std::uint32_t date) {
+    std::tm day{};
+    day.tm_year = static_cast<int>(date / 10000) - 1900;
+    day.tm_mon = static_cast<int>(date / 100 % 100) - 1;
+    day.tm_mday = static_cast<int>(date % 100);
+    return dayNumber(day);
+}
+
 std::uint16_t GetCurrentDate() {
     return session().today;
 }

@@ -63,6 +63,7 @@ ENGINE_SESSION_VALUES(ENGINE_SESSION_EXPORT)
 
 // Days as the last use of categories counts them: 372 for each year since 1990, 31 for each month, and the day.
 std::uint16_t dayNumber(const std::tm& local);
+std::uint16_t dayNumber(std::uint32_t date);  // such as 20241231
 std::uint16_t GetCurrentDate();
 
 // Leaves an outcome as the session's error, and returns it: functions that return an object say this way why there is

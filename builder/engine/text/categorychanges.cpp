@@ -11,17 +11,9 @@
 namespace engine {
 namespace {
 
-std::uint16_t dayOf(std::uint32_t date) {
-    std::tm day{};
-    day.tm_year = static_cast<int>(date / 10000) - 1900;
-    day.tm_mon = static_cast<int>(date / 100 % 100) - 1;
-    day.tm_mday = static_cast<int>(date % 100);
-    return dayNumber(day);
-}
-
 // What no function of the categories sets; nothing follows from it.
 void applyMarks(Ref<Category> category, const CategoryText& text) {
-    const std::uint16_t lastUse = text.lastUse == 0 ? category->lastUse : dayOf(text.lastUse);
+    const std::uint16_t lastUse = text.lastUse == 0 ? category->lastUse : dayNumber(text.lastUse);
     const CategoryFlags& flags = category->flags;
     if (category->lastUse == lastUse && flags.splitWeek == text.splitWeek && flags.truncated == text.truncated &&
         flags.blanks == text.blanks && (text.date == 0 || category->date == text.date))

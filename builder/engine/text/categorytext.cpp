@@ -91,17 +91,23 @@ Property<CategoryText> aggregate() {
             isSpecial};
 }
 
-// Hand-written categories of unique levels have their code as source value, so one without any has to say so.
-Property<CategoryText> sourceValue() {
-    auto row = when(isInLevel, Row::exactText(Keyword::SourceValue, &CategoryText::sourceValue));
-    row.read = [read = row.read](Reader& reader, CategoryText& category) {
+// A text that is written when it was given, if only as an empty one.
+Property<CategoryText> alsoEmpty(Property<CategoryText> row, std::string CategoryText::*text,
+                                 bool CategoryText::*given) {
+    row.read = [read = row.read, given](Reader& reader, CategoryText& category) {
         read(reader, category);
-        category.sourceValueGiven = true;
+        category.*given = true;
     };
-    row.isLeftOut = [](const CategoryText& category, const CategoryText&) {
-        return category.sourceValue.empty() && !category.sourceValueGiven;
+    row.isLeftOut = [text, given](const CategoryText& category, const CategoryText&) {
+        return (category.*text).empty() && !(category.*given);
     };
     return row;
+}
+
+// Hand-written categories of unique levels have their code as source value, so one without any has to say so.
+Property<CategoryText> sourceValue() {
+    return alsoEmpty(when(isInLevel, Row::exactText(Keyword::SourceValue, &CategoryText::sourceValue)),
+                     &CategoryText::sourceValue, &CategoryText::sourceValueGiven);
 }
 
 Property<CategoryText> hideValue() {
@@ -117,15 +123,8 @@ Property<CategoryText> hideValue() {
 
 // A drill path that isn't given any gets one, so one without has to say so.
 Property<CategoryText> label() {
-    auto row = Row::exactText(Keyword::Label, &CategoryText::label);
-    row.read = [read = row.read](Reader& reader, CategoryText& category) {
-        read(reader, category);
-        category.labelGiven = true;
-    };
-    row.isLeftOut = [](const CategoryText& category, const CategoryText&) {
-        return category.label.empty() && !category.labelGiven;
-    };
-    return row;
+    return alsoEmpty(Row::exactText(Keyword::Label, &CategoryText::label), &CategoryText::label,
+                     &CategoryText::labelGiven);
 }
 
 }  // namespace
