@@ -4,6 +4,7 @@
 #include <filesystem>
 
 #include "client/cube/state.h"
+#include "dataserver/util/idset.h"
 #include "platform/stream/stream.h"
 #include "platform/text/text.h"
 
@@ -209,18 +210,32 @@ void Cube::forgetCategories() {
 }
 
 Found Cube::run(const support::SetQuery& query, Parents parents) const {
+    using Repeated = support::SetQuery::Repeated;
     Found found;
     if (query.empty()) return found;
     const bool withParents = parents == Parents::Wanted;
+    const auto program = query.program(withParents ? Repeated::Kept : Repeated::Dropped);
     const std::uint32_t options = qmds::SetReturnAllTies | (withParents ? qmds::SetReturnParents : 0u);
     constexpr QmdsId noContext[] = {0};
     Allocated<QmdsQueryExResult> owner(state_->connection);
     const QmdsQueryExResult& result = owner.value;
-    state_->connection.query(qmdsQueryEx, noContext, query.program().data(), options, nullptr, &owner.value);
-    found.ids.assign(result.members, result.members + result.count);
-    if (withParents) {
-        const auto* parents_ = static_cast<const QmdsId*>(result.extras[0]);
-        found.parents.assign(parents_, parents_ + result.count);
+    state_->connection.query(qmdsQueryEx, noContext, program.data(), options, nullptr, &owner.value);
+    if (!withParents) {
+        found.ids.assign(result.members, result.members + result.count);
+        return found;
+    }
+    const auto* reachedFrom = static_cast<const QmdsId*>(result.extras[0]);
+    found.ids.reserve(result.count);
+    found.parents.reserve(result.count);
+    qmds::IdSet seen;
+    for (std::uint32_t i = 0; i < result.count; ++i) {
+        const QmdsId id = result.members[i];
+        if (!seen.insert(id)) {
+            found.reachedAgain.push_back(id);
+            continue;
+        }
+        found.ids.push_back(id);
+        found.parents.push_back(reachedFrom[i]);
     }
     return found;
 }

@@ -62,7 +62,9 @@ struct Abilities {
 // What a set query found, in the order that the query gives it.
 struct Found {
     std::vector<QmdsId> ids;
-    std::vector<QmdsId> parents;  // on request: through which category each was reached; 0 for none
+    // On request: through which category each was reached first, 0 for none; and what was reached again over another
+    // parent, unless the query ranks.
+    std::vector<QmdsId> parents, reachedAgain;
 };
 
 // Texts one behind the other.

@@ -4,6 +4,7 @@
 
 #include "client/queries/advancedsubset.h"
 #include "client/queries/queries.h"
+#include "dataserver/util/idset.h"
 
 namespace queries {
 
@@ -102,12 +103,9 @@ class NearestAbove {
         answers_[scope] = {scope, 0};
     }
 
-    // reachedFrom: a parent of it. Most have no other, and their parents' answers are there.
-    QmdsId of(QmdsId category, QmdsId reachedFrom) {
-        if (category == scope_) return 0;
-        const bool hasOneParent = cube_.category(category).record().parents == 1;
-        return (hasOneParent ? from(reachedFrom) : above(category)).category;
-    }
+    QmdsId of(QmdsId category) { return category == scope_ ? 0 : above(category).category; }
+    // Quicker: for a category that has only this parent within the scope.
+    QmdsId ofOnlyParent(QmdsId category, QmdsId parent) { return category == scope_ ? 0 : from(parent).category; }
 
   private:
     struct Answer {
@@ -146,12 +144,16 @@ class NearestAbove {
 void showBelowLevels(cube::Found& found, const AdvancedSubset& subset, const cube::Cube& cube) {
     const std::vector<cube::Level> levels = levelsOf(subset, cube);
     NearestAbove nearest(cube, scopeOf(subset), levels);
-    constexpr std::size_t atOnce = 4096;  // read from a server in one call
-    const bool isRemote = cube.source().isRemote();
+    qmds::IdSet reachedAgain;
+    for (const QmdsId id : found.reachedAgain) reachedAgain.insert(id);
+    const bool isRanked = subset.valueFilter != -1;  // then it isn't told what was reached again
+    constexpr std::size_t atOnce = 4096;
     for (std::size_t i = 0; i < found.ids.size(); ++i) {
-        if (isRemote && i % atOnce == 0)
+        const QmdsId id = found.ids[i];
+        if (isRanked && i % atOnce == 0)
             cube.read(std::span(found.ids).subspan(i, std::min(atOnce, found.ids.size() - i)), {.records = true});
-        found.parents[i] = nearest.of(found.ids[i], found.parents[i]);
+        const bool hasOneParent = isRanked ? cube.category(id).record().parents == 1 : !reachedAgain.contains(id);
+        found.parents[i] = hasOneParent ? nearest.ofOnlyParent(id, found.parents[i]) : nearest.of(id);
     }
 }
 

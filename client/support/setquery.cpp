@@ -63,8 +63,9 @@ SetQuery SetQuery::refined(Opcode opcode, const Operands&... operands) const {
     return result;
 }
 
-std::vector<std::uint8_t> SetQuery::program() const {
-    return refined(Opcode::Distinct).write(Opcode::End).bytes_;
+std::vector<std::uint8_t> SetQuery::program(Repeated repeated) const {
+    SetQuery whole = repeated == Repeated::Kept ? *this : refined(Opcode::Distinct);
+    return std::move(whole.write(Opcode::End).bytes_);
 }
 
 // ---- Sets out of nothing

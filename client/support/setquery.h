@@ -97,8 +97,10 @@ class SetQuery {
 
     // There is no program that names nothing: ask before running one.
     bool empty() const { return bytes_.empty(); }
-    // The whole program. Its set names each category once.
-    std::vector<std::uint8_t> program() const;
+    // The whole program. Its set names each category once; else one that is reached over several parents comes with
+    // each of them, unless the query ranks.
+    enum class Repeated : bool { Dropped, Kept };
+    std::vector<std::uint8_t> program(Repeated repeated = Repeated::Dropped) const;
 
     friend bool operator==(const SetQuery&, const SetQuery&) = default;
 

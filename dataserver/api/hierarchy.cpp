@@ -3,8 +3,8 @@
 
 #include "dataserver/api/call.h"
 #include "dataserver/api/qmds.h"
-#include "dataserver/api/query/idset.h"
 #include "dataserver/api/query/queryrun.h"
+#include "dataserver/util/idset.h"
 
 namespace {
 

@@ -5,7 +5,7 @@
 #include <string_view>
 #include <unordered_set>
 
-#include "dataserver/api/query/idset.h"
+#include "dataserver/util/idset.h"
 
 namespace qmds::api {
 

@@ -5,8 +5,8 @@
 
 #include "dataserver/api/qmds.h"
 #include "dataserver/api/query/dynamiccategories.h"
-#include "dataserver/api/query/idset.h"
 #include "dataserver/api/query/textsearch.h"
+#include "dataserver/util/idset.h"
 
 namespace qmds::api {
 

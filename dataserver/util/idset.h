@@ -4,21 +4,19 @@
 #include <cstdint>
 #include <vector>
 
-#include "dataserver/api/records.h"
-
-namespace qmds::api {
+namespace qmds {
 
 class IdSet {
   public:
     // True when the id is new.
-    bool insert(QmdsId id) {
+    bool insert(std::uint32_t id) {
         std::uint64_t& bits = wordOf(id / WordBits);
         const std::uint64_t bit = std::uint64_t{1} << id % WordBits;
         const bool isNew = (bits & bit) == 0;
         bits |= bit;
         return isNew;
     }
-    bool contains(QmdsId id) const {
+    bool contains(std::uint32_t id) const {
         const Word& word = words_[find(id / WordBits)];
         return word.used && (word.bits >> id % WordBits & 1) != 0;
     }
@@ -61,4 +59,4 @@ class IdSet {
     std::size_t count_ = 0;
 };
 
-}  // namespace qmds::api
+}  // namespace qmds
