@@ -171,6 +171,7 @@ Outcome Build::make(CubeWork& work) {
     if (error == MessageId::None) error = writeCells(work, writer);
     // Rows that were only tried would count twice in a cube that keeps them.
     if (error == MessageId::None && !writer.isNew() && testBuildRows() != 0) return error;
+    if (error == MessageId::None && isStopped()) error = fail(MessageId::Cancelled);
     PGrssStepName(MessageId::CommittingDimvaults);
     const StepTimer timer;
     const Ref<Cube> cube = as<Cube>(work.plan.cube());
