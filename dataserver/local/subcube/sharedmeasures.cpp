@@ -41,9 +41,17 @@ struct SubcubePlan::End {
     std::uint16_t kind = 0;             // what becomes of them below
     std::uint32_t sharedBy = 0;         // for shares
 
-    bool exists() const { return above != 0 || !within.empty(); }
+    bool isAbove() const { return above != 0; }
+    bool isShareOfAbove() const { return isAbove() && kind == SharedValue; }
+    bool exists() const { return isAbove() || !within.empty(); }
     bool operator==(const End&) const = default;
 };
+
+std::vector<bool> SubcubePlan::areAbove(const std::vector<End>& ends) {
+    std::vector<bool> above;
+    for (const End& end : ends) above.push_back(end.isAbove());
+    return above;
+}
 
 Result<bool> SubcubePlan::isAllocated(std::uint32_t measure) {
     if (cube_->main.storedAllocations == 0) return false;
@@ -81,10 +89,10 @@ Result<std::vector<SubcubePlan::End>> SubcubePlan::endsOf(const MeasureEntry& me
 
 // Whether copies can tell what the measure has: it comes from above, and in the same way everywhere in a dimension.
 Result<bool> SubcubePlan::canBeCopied(const std::vector<End>& ends) {
-    if (std::ranges::all_of(ends, [](const End& end) { return end.above == 0; })) return false;
+    if (std::ranges::none_of(ends, &End::isAbove)) return false;
     for (const End& end : ends) {
         if (!end.exists()) continue;
-        if (end.kind == 0 || (end.above != 0 && (end.kind == AlwaysMissing || !end.within.empty()))) return false;
+        if (end.kind == 0 || (end.isAbove() && (end.kind == AlwaysMissing || !end.within.empty()))) return false;
         if (end.kind != SharedValue) continue;
         const MeasureEntry* by = cube_->measures.find(end.sharedBy);
         auto allocated = TRY(isAllocated(end.sharedBy));
@@ -135,54 +143,61 @@ Result<bool> SubcubePlan::isAlikeInMembers(std::uint32_t measure, const std::vec
     Members& members = cube_->virtualCube->members;
     for (std::size_t i = 0; i < ends.size(); ++i) {
         if (hasShares && !ends[i].within.empty()) return false;
-        if (ends[i].above == 0) continue;
+        if (!ends[i].isAbove()) continue;
         if (members.isTime(cube_->dimensions[dimensions_[i].place].id)) return false;
         for (std::size_t number = 0; number < members.size(); ++number) {
             auto member = TRY(members.open(number));
             if (!(*member).categories.get(dimensions_[i].root)) continue;
-            auto allocation = (*member).rights.allocation(measure, dimensions_[i].root);
-            if (!allocation && !allocation.error().notFound()) return failed(allocation);
+            auto allocation = TRY(ifPresent((*member).rights.allocation(measure, dimensions_[i].root)));
             if (!allocation || allocation->source != ends[i].above) return false;
         }
     }
     return true;
 }
 
+// Whether the subcube can't show the measure's values from above as the source does.
+Result<bool> SubcubePlan::isLost(const MeasureEntry& measure, const std::vector<End>& ends, bool canBeCopied) {
+    if (std::ranges::none_of(ends, &End::isAbove)) return false;
+    const bool hasShares = std::ranges::any_of(
+        leaves_, [&](const Leaf& leaf) { return leaf.measure == measure.id && leaf.kind == SharedValue; });
+    auto alike = TRY(isAlikeInMembers(measure.id, ends, hasShares));
+    if (!alike || !hasShares) return !alike;
+    const bool isShared = std::ranges::any_of(ends, &End::isShareOfAbove);
+    return !canBeCopied || (isShared && (!isProportional(measure) || isAddedUpInTime(measure, ends)));
+}
+
 Result<> SubcubePlan::takeFromAbove() {
-    for (std::size_t i = 0, all = measures_.size(); i < all; ++i) {
+    for (std::size_t i = 0, all = measures_.size(); i < all; ++i) {  // copies come behind these
         const MeasureEntry& measure = cube_->measures[measures_[i].place];
         auto ends = TRY(endsOf(measure));
         auto can = TRY(canBeCopied(ends));
-        std::vector<bool> above;
-        for (const End& end : ends) above.push_back(end.above != 0);
-        const bool isShared =
-            std::ranges::any_of(ends, [](const End& end) { return end.above != 0 && end.kind == SharedValue; });
-        const bool hasShares = std::ranges::any_of(
-            leaves_, [&](const Leaf& leaf) { return leaf.measure == measure.id && leaf.kind == SharedValue; });
-        if (std::ranges::count(above, true) > 0) {
-            auto alike = TRY(isAlikeInMembers(measure.id, ends, hasShares));
-            const bool lacksShares =
-                hasShares && (!can || (isShared && (!isProportional(measure) || isAddedUpInTime(measure, ends))));
-            if (!alike || lacksShares) leftOut_.insert(measure.id);
-        }
-        if (!can || leftOut_.contains(measure.id)) continue;
-        std::erase_if(leaves_, [&](const Leaf& leaf) { return leaf.measure == measure.id; });
-        const std::uint32_t value = isShared ? copyOf(measure.id, ends, above) : measure.id;
-        for (std::size_t d = 0; d < ends.size(); ++d) {
-            const End& end = ends[d];
-            // There the source adds up the shares of single members, which a calculation can't.
-            dimensions_[d].withoutSpecials |= isShared && !end.within.empty() && end.kind != AlwaysMissing;
-            if (above[d] && !isShared) leaves_.push_back({value, dimensions_[d].root, SameValue, 0});
-            for (const std::uint32_t category : end.within) {
-                // A calculation over periods looks at none below, either.
-                if (isShared && end.kind == AlwaysMissing) leaves_.push_back({measure.id, category, AlwaysMissing, 0});
-                leaves_.push_back(
-                    {value, category, end.kind, end.kind == SharedValue ? copyOf(end.sharedBy, ends, above) : 0});
-            }
-        }
-        if (isShared) calculate(i, value, ends);
+        auto lost = TRY(isLost(measure, ends, can));
+        if (lost) leftOut_.insert(measure.id);
+        if (can && !leftOut_.contains(measure.id)) takeFromAbove(i, ends);
     }
     return keepCurrency();
+}
+
+// Lets a measure end in the subcube as it did above, and below it as before.
+void SubcubePlan::takeFromAbove(std::size_t number, const std::vector<End>& ends) {
+    const std::uint32_t measure = cube_->measures[measures_[number].place].id;
+    const bool isShared = std::ranges::any_of(ends, &End::isShareOfAbove);
+    const std::vector<bool> above = areAbove(ends);
+    std::erase_if(leaves_, [&](const Leaf& leaf) { return leaf.measure == measure; });
+    const std::uint32_t value = isShared ? copyOf(measure, ends, above) : measure;
+    for (std::size_t i = 0; i < ends.size(); ++i) {
+        const End& end = ends[i];
+        // There the source adds up the shares of single members, which a calculation can't.
+        dimensions_[i].withoutSpecials |= isShared && !end.within.empty() && end.kind != AlwaysMissing;
+        if (end.isAbove() && !isShared) leaves_.push_back({value, dimensions_[i].root, SameValue, 0});
+        for (const std::uint32_t category : end.within) {
+            // A calculation over periods looks at none below, either.
+            if (isShared && end.kind == AlwaysMissing) leaves_.push_back({measure, category, AlwaysMissing, 0});
+            leaves_.push_back(
+                {value, category, end.kind, end.kind == SharedValue ? copyOf(end.sharedBy, ends, above) : 0});
+        }
+    }
+    if (isShared) calculate(number, value, ends);
 }
 
 // The source converts the share of each single period, which neither such a calculation nor one over it can.
@@ -208,8 +223,7 @@ Result<> SubcubePlan::keepCurrency() {
 
 void SubcubePlan::calculate(std::size_t number, std::uint32_t copy, const std::vector<End>& ends) {
     const MeasureEntry& measure = cube_->measures[measures_[number].place];
-    std::vector<bool> above;
-    for (const End& end : ends) above.push_back(end.above != 0);
+    const std::vector<bool> above = areAbove(ends);
     const std::string value = quoted(copy);
     std::string text = value, conditions, brackets;
     bool watched = false;
@@ -220,7 +234,7 @@ void SubcubePlan::calculate(std::size_t number, std::uint32_t copy, const std::v
         std::vector<bool> here, whole;
         for (const End& end : ends) {
             here.push_back(end.exists() && end.kind != AlwaysMissing && end.sharedBy != by);
-            whole.push_back(here.back() || end.above != 0);
+            whole.push_back(here.back() || end.isAbove());
         }
         const std::string part = quoted(copyOf(by, ends, here)), all = quoted(copyOf(by, ends, whole));
         text += " * " + part + " / " + all;

@@ -37,6 +37,13 @@ class SubcubePlan {
         void add(std::uint32_t category) {
             if (kept.insert(category).second) categories.push_back(category);
         }
+        // Nothing is kept any more; what is needed and what would be wrong stays known.
+        void clear() {
+            categories.clear();
+            for (auto* some : {&kept, &regular, &hidden}) some->clear();
+            closed.clear();
+            hasFiltered = false;
+        }
     };
     struct Measure {
         std::size_t place = 0;
@@ -91,34 +98,42 @@ class SubcubePlan {
     Result<> keepAll();
     Result<> keepOnce();
     void findNeeds();
+    Result<> findFilled();
 
+    // keptmeasures.cpp
     Result<> chooseMeasures();
+    Result<> addChosenMeasures();
     Result<> addNeededMeasures();
+    Result<> findStored();
     Result<std::vector<std::uint32_t>> neededBy(const MeasureEntry& measure);
     Result<bool> takesHiddenPeriod(const MeasureEntry& measure);
     Result<bool> takesUndated(const MeasureEntry& measure);
     Result<> findLeaves(const MeasureEntry& measure);
     Result<> placeMeasures();
 
+    // sharedmeasures.cpp
     struct End;
+    static std::vector<bool> areAbove(const std::vector<End>& ends);
     Result<bool> isAllocated(std::uint32_t measure);
     Result<std::vector<End>> endsOf(const MeasureEntry& measure);
     Result<bool> canBeCopied(const std::vector<End>& ends);
     bool isAddedUpInTime(const MeasureEntry& measure, const std::vector<End>& ends) const;
     Result<bool> isAlikeInMembers(std::uint32_t measure, const std::vector<End>& ends, bool hasShares);
+    Result<bool> isLost(const MeasureEntry& measure, const std::vector<End>& ends, bool canBeCopied);
     Result<> takeFromAbove();
+    void takeFromAbove(std::size_t measure, const std::vector<End>& ends);
     void calculate(std::size_t measure, std::uint32_t copy, const std::vector<End>& ends);
     std::uint32_t copyOf(std::uint32_t measure, const std::vector<End>& ends, const std::vector<bool>& atEnd);
     Result<> keepCurrency();
 
+    // keptcategories.cpp. `filled`: only these; null: all.
     using Ids = std::unordered_set<std::uint32_t>;
-    // `filled`: only these; null: all.
     Result<> keepCategories(Dimension& dimension, const Ids* filled);
+    Result<bool> staysBelowRoot(Dimension& dimension, const CategoryRecord& category, const Ids* filled);
     Result<> findShared(Dimension& dimension);
     Result<bool> keepSpecial(Dimension& dimension, std::uint32_t category, Ids& seen);
     Result<bool> hasClosedMembers(const Dimension& dimension, std::uint32_t special);
     Result<> dropUncalculable(Dimension& dimension);
-    Result<> findFilled();
 
     CubeConnection* cube_;
     std::vector<Dimension> dimensions_;
