@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
 #include <string>
 #include <utility>
 
@@ -44,6 +45,16 @@ template <class T>
 Result<T> existing(Result<T>&& found) {
     if (!found && found.error().notFound()) found.error().number = Error::WrongRecord;
     return std::move(found);
+}
+// For what may as well be absent: nothing then, instead of a failure.
+template <class T>
+Result<std::optional<T>> ifPresent(Result<T>&& found) {
+    if (found) return std::optional<T>(std::move(*found));
+    return found.error().notFound() ? Result<std::optional<T>>() : failed(found);
+}
+// What isn't there needn't be removed, and a record that isn't there leaves its place as it was.
+inline Result<> ifPresent(Result<> removed) {
+    return removed || removed.error().notFound() ? Result<>() : removed;
 }
 
 }  // namespace local

@@ -275,8 +275,7 @@ class Compiler {
             text += '"';
             rest_.remove_prefix(1);
         }
-        auto id = cube_.categories.find(names_.dimension, text);
-        if (!id && !id.error().notFound()) return id;
+        auto id = TRY(ifPresent(cube_.categories.find(names_.dimension, text)));
         std::uint32_t number = 0;
         if (!id) {
             const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), number);
@@ -290,8 +289,7 @@ class Compiler {
         if (names_.push == Opcode::PushMeasureId) {
             exists = cube_.measures.find(id) != nullptr;
         } else if (id != 0) {
-            const auto category = cube_.categories.get(id);
-            if (!category && !category.error().notFound()) return tl::unexpected(category.error());
+            const auto category = TRY(ifPresent(cube_.categories.get(id)));
             exists = category && category->dimension == names_.dimension;
         }
         if (!exists) return fail(Error::NameNotFound, names_.location, 0, name);

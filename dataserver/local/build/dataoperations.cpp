@@ -94,8 +94,8 @@ QmdsStatus qmdsmvGetPassword(void* driver, QmdsConnection connection, char* buff
     return operation(driver, connection, Location::UserClass, [&](CubeConnection& cube) -> Result<> {
         if (!buffer) return fail(Error::InvalidArgument, Location::UserClass);
         std::fill_n(buffer, PasswordBytes, '\0');
-        const auto text = cube.texts.get(CubeObject, TextKind::Password);
-        if (!text) return text.error().notFound() ? Result<>() : tl::unexpected(text.error());
+        const auto text = TRY(ifPresent(cube.texts.get(CubeObject, TextKind::Password)));
+        if (!text) return {};
         const auto bytes = qmds::fromHex(*text);
         if (!bytes) return fail(Error::WrongRecord, Location::UserClass);
         std::copy_n(bytes->begin(), std::min(bytes->size(), PasswordBytes), buffer);
@@ -112,8 +112,7 @@ QmdsStatus qmdsmvSetPassword(void* driver, QmdsConnection connection, QmdsClient
             return {};
         }
         cube.main.content &= ~HasPassword;
-        const auto removed = cube.texts.remove(CubeObject, TextKind::Password);
-        return removed || removed.error().notFound() ? Result<>() : removed;
+        return ifPresent(cube.texts.remove(CubeObject, TextKind::Password));
     });
 }
 

@@ -79,8 +79,7 @@ Result<> TreePass::walk(const DimensionEntry& dimension) {
         else if (isPlain(record))
             record.firstPeriodOrClass = record.lastPeriod = record.currentPeriod = 0;
         if (record.related != 0) {  // it may have been deleted
-            const auto related = cube_.categories.get(record.related);
-            if (!related && !related.error().notFound()) return tl::unexpected(related.error());
+            const auto related = TRY(ifPresent(cube_.categories.get(record.related)));
             if (!related) record.related = 0;
         }
     }

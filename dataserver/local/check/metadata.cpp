@@ -106,9 +106,8 @@ class Report {
 };
 
 Result<std::string> labelOf(CubeConnection& cube, std::uint32_t dimension) {
-    auto label = cube.texts.get(dimension, TextKind::Label);
-    if (!label && label.error().notFound()) return std::string("<Label not found>");
-    return label;
+    auto label = TRY(ifPresent(cube.texts.get(dimension, TextKind::Label)));
+    return label.value_or("<Label not found>");
 }
 
 void reportTables(const Report& report, std::size_t number, const std::string& label, const MetadataTables& tables) {

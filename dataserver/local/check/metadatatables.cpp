@@ -32,8 +32,7 @@ Result<std::uint32_t> checksumOf(CubeConnection& cube, CategoryRecord category, 
     }
     for (std::uint16_t kind = 0; kind < qmds::TextKindCount; ++kind) {
         if (!(category.flags & qmds::textFlag(kind))) continue;
-        auto text = cube.texts.get(category.id, static_cast<TextKind>(kind));
-        if (!text && !text.error().notFound()) return failed(text);
+        auto text = TRY(ifPresent(cube.texts.get(category.id, static_cast<TextKind>(kind))));
         if (!text) continue;
         put(all, {kind, static_cast<std::uint32_t>(text->size())});
         all.insert(all.end(), text->begin(), text->end());
@@ -94,8 +93,7 @@ Result<MetadataTables> MetadataTables::make(CubeConnection& cube, const Dimensio
 
 Result<bool> MetadataTables::areStored(const CubeConnection& cube) const {
     for (std::uint16_t kind = 1; kind <= Kinds; ++kind) {
-        auto stored = readExtension(cube, {kind, 0, dimension_});
-        if (!stored && !stored.error().notFound()) return failed(stored);
+        auto stored = TRY(ifPresent(readExtension(cube, {kind, 0, dimension_})));
         if ((stored ? *stored : std::vector<std::uint8_t>()) != table(kind)) return false;
     }
     return true;
@@ -104,7 +102,7 @@ Result<bool> MetadataTables::areStored(const CubeConnection& cube) const {
 Result<> MetadataTables::store(const CubeConnection& cube) const {
     for (std::uint16_t kind = 1; kind <= Kinds; ++kind) {
         const ExtensionKey key{kind, 0, dimension_};
-        if (auto removed = removeExtension(cube, key); !removed && !removed.error().notFound()) return removed;
+        TRY(ifPresent(removeExtension(cube, key)));
         if (!table(kind).empty()) TRY(insertExtension(cube, key, table(kind)));
     }
     return {};

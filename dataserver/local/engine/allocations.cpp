@@ -63,9 +63,8 @@ Result<bool> Dispatcher::replaceByOnlyMembers(CellRequest& request) {
 
 Result<Below> valuesBelow(CubeConnection& cube, std::uint32_t measure, std::uint32_t category) {
     if (cube.main.storedAllocations == 0) return Below::Own;
-    auto allocation = cube.rights.allocation(measure, category);
-    if (!allocation && allocation.error().notFound()) return Below::Own;
-    if (!allocation) return failed(allocation);
+    auto allocation = TRY(ifPresent(cube.rights.allocation(measure, category)));
+    if (!allocation) return Below::Own;
     if (allocation->source != 0) {
         if (allocation->kind == SharedValue) return Below::Shared;
         return allocation->kind == AlwaysMissing ? Below::Missing : Below::Same;
@@ -77,8 +76,7 @@ Result<Below> valuesBelow(CubeConnection& cube, std::uint32_t measure, std::uint
 
 Result<bool> Dispatcher::hasAllocatedMembers(std::uint32_t measure, const std::vector<std::uint32_t>& members) {
     for (const std::uint32_t id : members) {
-        auto allocation = cube_.rights.allocation(measure, id);
-        if (!allocation && !allocation.error().notFound()) return failed(allocation);
+        auto allocation = TRY(ifPresent(cube_.rights.allocation(measure, id)));
         if (allocation && allocation->source != 0) return true;
     }
     return false;
@@ -109,8 +107,7 @@ Result<ValueParts> Dispatcher::allocated(const CellRequest& request) {
             if (allocated) return memberByMember(request, i, members);
             continue;
         }
-        auto allocation = cube_.rights.allocation(measure.id, own.id());
-        if (!allocation && !allocation.error().notFound()) return failed(allocation);
+        auto allocation = TRY(ifPresent(cube_.rights.allocation(measure.id, own.id())));
         if (!allocation) continue;
         if (allocation->kind == AlwaysMissing) return missingParts();
         if (allocation->source == 0 || allocation->source == own.id()) continue;

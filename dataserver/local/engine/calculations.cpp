@@ -63,8 +63,7 @@ tl::unexpected<DriverFailure> Dispatcher::postpone(const CellRequest& request) {
 
 Result<const qmds::Program*> Dispatcher::programOf(std::uint32_t object, qmds::Kind kind) {
     if (const auto known = programs_.find(object); known != programs_.end()) return &known->second;
-    auto bytes = cube_.texts.byteCode(object);
-    if (!bytes && !bytes.error().notFound()) return failed(bytes);
+    auto bytes = TRY(ifPresent(cube_.texts.byteCode(object)));
     if (!bytes) return fail(Error::MeasureWithoutProgram, Location::Object, object);
     auto program = qmds::Program::decode(*bytes, kind);
     if (!program) return fail(program.error(), Location::Measure, object);
@@ -136,8 +135,7 @@ Result<Number> Dispatcher::calculatedCategory(const CellRequest& request, const 
     bool zeroed = false;
     for (const qmds::Operand& one : wanted) {
         CellRequest cell = request;
-        auto other = coordinateOf(cube_, one.id);
-        if (!other && !other.error().notFound()) return failed(other);
+        auto other = TRY(ifPresent(coordinateOf(cube_, one.id)));
         if (!other) {
             operands.push_back(QmdsValue::absent(State::Missing));
             continue;

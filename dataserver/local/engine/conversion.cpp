@@ -84,8 +84,7 @@ Result<> Conversion::addBelow(CellRequest& cell, const Coordinate& whole, bool o
 
 // The rate at which a period is converted as a whole. A currency's general rate counts where no periods are below.
 Result<std::optional<double>> Conversion::rateOf(std::uint32_t period, std::uint32_t currency, bool isLeaf) {
-    auto rate = cube_.exchangeRates.get(period, currency);
-    if (!rate && !rate.error().notFound()) return failed(rate);
+    auto rate = TRY(ifPresent(cube_.exchangeRates.get(period, currency)));
     if (!rate || (rate->isDefault && !isLeaf)) return std::optional<double>();
     return std::optional<double>(rate->rate);
 }

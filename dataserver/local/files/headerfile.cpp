@@ -41,8 +41,7 @@ Result<> HeaderFile::read() {
     // Once for the length, once for the text.
     for (int i = 0; i < 2; ++i) {
         const auto found = file_.call(&StorageOps::GetText, Location::HeaderFile, &request, 1);
-        if (!found && found.error().notFound()) return {};
-        TRY(found);
+        if (!found) return ifPresent(found);
         stored.resize(request.dataSize);
         request.data = stored.data();
         request.capacity = request.dataSize;

@@ -40,8 +40,7 @@ std::string withoutEscapes(std::string_view text) {
 
 Result<> appendName(CubeConnection& cube, std::uint32_t object, char end, std::string& text) {
     if (object != 0) {
-        auto name = cube.texts.get(object, TextKind::Code);
-        if (!name && !name.error().notFound()) return failed(name);
+        auto name = TRY(ifPresent(cube.texts.get(object, TextKind::Code)));
         if (name) appendEscaped(*name, text);
     }
     text += end;

@@ -27,8 +27,7 @@ Result<std::vector<QmdsExchangeRate>> ratesByPeriod(CubeConnection& cube, std::u
         if (shown.children > 0) return Next::Further;
         auto visible = TRY(isVisible(cube, period));
         if (!visible) return Next::Further;
-        auto rate = rateOf(cube, period.id, currency);
-        if (!rate && !rate.error().notFound()) return failed(rate);
+        auto rate = TRY(ifPresent(rateOf(cube, period.id, currency)));
         if (rate) rates.push_back(*rate);
         return Next::Further;
     };

@@ -100,11 +100,8 @@ std::uint32_t numberAtEnd(std::string_view text) {
 
 Result<> sortFromTop(CubeConnection& cube, std::vector<MetLevel>& levels) {
     for (MetLevel& level : levels) {
-        auto name = cube.texts.get(level.id, TextKind::Code);
-        if (name)
-            level.number = numberAtEnd(*name);
-        else if (!name.error().notFound())
-            return failed(name);
+        auto name = TRY(ifPresent(cube.texts.get(level.id, TextKind::Code)));
+        if (name) level.number = numberAtEnd(*name);
     }
     std::ranges::stable_sort(levels, {}, [](const MetLevel& level) { return std::pair(level.depth, level.number); });
     return {};

@@ -57,9 +57,8 @@ Result<QmdsDimension> visibleDimension(CubeConnection& cube, std::uint32_t id) {
 
 Result<std::uint32_t> findDimension(CubeConnection& cube, std::string_view name) {
     for (const DimensionEntry& dimension : cube.dimensions) {
-        auto text = cube.texts.get(dimension.id, TextKind::Code);
+        auto text = TRY(ifPresent(cube.texts.get(dimension.id, TextKind::Code)));
         if (text && *text == name) return dimension.id;
-        if (!text && !text.error().notFound()) return failed(text);
     }
     return fail(Error::NameNotFound, Location::Dimension);
 }
@@ -198,8 +197,7 @@ QmdsStatus qmdsmvFindCategory(void* driver, QmdsConnection connection, QmdsId di
 
 QmdsStatus qmdsmvFindMeasure(void* driver, QmdsConnection connection, const char* code, QmdsMeasure* record) {
     return operation(driver, connection, Location::Measure, [&](CubeConnection& cube) -> Result<> {
-        auto id = cube.categories.find(cube.main.measureDimension, code ? code : "");
-        if (!id && !id.error().notFound()) return failed(id);
+        auto id = TRY(ifPresent(cube.categories.find(cube.main.measureDimension, code ? code : "")));
         if (!id) return fail(Error::NotFound, Location::Measure);
         return answer(visibleMeasure(cube, *id), record);
     });
@@ -209,8 +207,8 @@ QmdsStatus qmdsmvFindMeasure(void* driver, QmdsConnection connection, const char
 QmdsStatus qmdsmvGetDefaultCategory(void* driver, QmdsConnection connection, QmdsId dimension, QmdsCategory* record) {
     return operation(driver, connection, Location::Category, [&](CubeConnection& cube) -> Result<> {
         auto found = TRY(visibleDimension(cube, dimension));
-        auto code = cube.texts.get(dimension, TextKind::Calculation);  // of a dimension: its default category
-        if (!code && !code.error().notFound()) return failed(code);
+        // Of a dimension this text is its default category.
+        auto code = TRY(ifPresent(cube.texts.get(dimension, TextKind::Calculation)));
         if (code)
             if (auto named = findCategory(cube, dimension, *code))
                 return answerCategory(cube, std::move(named), record);
@@ -263,8 +261,7 @@ QmdsStatus qmdsmvGetMeasureDimensionList(void* driver, QmdsConnection connection
         std::vector<QmdsId> dimensions;
         for (const DimensionEntry& dimension : cube.dimensions) {
             if (!dimension.visible) continue;
-            auto allocation = cube.rights.allocation(measure, dimension.root);
-            if (!allocation && !allocation.error().notFound()) return failed(allocation);
+            auto allocation = TRY(ifPresent(cube.rights.allocation(measure, dimension.root)));
             if (!allocation || allocation->kind != NoPart) dimensions.push_back(dimension.id);
         }
         answerList(dimensions, ids, capacity, count);

@@ -33,8 +33,7 @@ Result<bool> Search::isMatch(const CategoryRecord& category) {
     }
     for (unsigned kind = 0; kind < SearchedKinds; ++kind) {
         if (!(textKinds_ & 1u << kind)) continue;
-        auto text = cube_->texts.get(category.id, static_cast<TextKind>(kind));
-        if (!text && !text.error().notFound()) return failed(text);
+        auto text = TRY(ifPresent(cube_->texts.get(category.id, static_cast<TextKind>(kind))));
         if (text && pattern_.matches(*text)) return true;
     }
     return false;

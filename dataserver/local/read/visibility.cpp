@@ -166,10 +166,8 @@ Result<bool> isObjectVisible(CubeConnection& cube, std::uint32_t id) {
     if (const auto* dimension = cube.dimensions.find(id)) return dimension->visible;
     if (const auto* level = cube.levels.find(id)) return level->visible;
     if (const auto* measure = cube.measures.find(id)) return measure->visible;
-    auto category = cube.categories.get(id);
-    if (category) return isVisible(cube, *category);
-    if (category.error().notFound()) return true;
-    return failed(category);
+    auto category = TRY(ifPresent(cube.categories.get(id)));
+    return category ? isVisible(cube, *category) : true;
 }
 
 namespace {

@@ -56,8 +56,7 @@ Result<> Categories::update(const CategoryRecord& category) {
 }
 
 Result<> Categories::insert(CategoryRecord category) {
-    auto present = get(category.id);
-    if (!present && !present.error().notFound()) return failed(present);
+    auto present = TRY(ifPresent(get(category.id)));
     if (present) {
         if (present->dimension != 0) return fail(Error::AlreadyPresent, Location::Object, category.id);
         category.parents = present->parents;
@@ -111,9 +110,8 @@ Result<std::uint32_t> Categories::find(std::uint32_t dimension, std::string_view
     for (std::uint32_t place = placeOf(dimension, code);; ++place) {
         auto record = TRY(codeAt(place));
         if (record.category == 0 || record.dimension != dimension) continue;
-        auto text = cube_.texts.get(record.category, TextKind::Code);
+        auto text = TRY(ifPresent(cube_.texts.get(record.category, TextKind::Code)));
         if (text && *text == code) return std::uint32_t{record.category};
-        if (!text && !text.error().notFound()) return failed(text);
     }
 }
 

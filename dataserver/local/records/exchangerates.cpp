@@ -154,8 +154,7 @@ void deriveFromChildren(Node& node, const Nodes& nodes) {
 }  // namespace
 
 Result<> ExchangeRates::settle(std::uint32_t period, std::uint32_t currency, std::optional<double> rate) {
-    auto before = stored(period, currency);
-    if (!before && !before.error().notFound()) return failed(before);
+    auto before = TRY(ifPresent(stored(period, currency)));
     if (!rate) return before ? removeDerived(period, currency) : Result<>();
     if (before && before->rate == *rate) return {};
     const ExchangeRateRecord record{period, currency, *rate};

@@ -114,8 +114,7 @@ Result<AllocationRecord> Rights::allocation(std::uint32_t measure, std::uint32_t
 }
 
 Result<> Rights::setAllocation(const AllocationRecord& record) {
-    auto before = allocation(record.measure, record.category);
-    if (!before && !before.error().notFound()) return failed(before);
+    auto before = TRY(ifPresent(allocation(record.measure, record.category)));
     if (!before) ++cube_.main.storedAllocations;
     TRY(cube_.context.cache.put(CacheKind::Allocation, cube_, &record, {}, before ? Origin::Changed : Origin::New));
     return {};

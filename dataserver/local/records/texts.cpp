@@ -88,8 +88,7 @@ Result<std::vector<std::uint8_t>> Texts::byteCode(std::uint32_t object) {
 
 Result<> Texts::insert(std::uint32_t object, TextKind kind, std::string_view text) {
     if (text.size() > MaxLength) return fail(Error::InvalidArgument, Location::Text, object);
-    auto present = record(object);
-    if (!present && !present.error().notFound()) return failed(present);
+    auto present = TRY(ifPresent(record(object)));
     TextRecord texts(present ? view(*present) : std::string_view());
     if (texts.has(kind)) return fail(Error::AlreadyPresent, Location::Text, object);
     texts.add(kind, text);
@@ -121,8 +120,7 @@ Result<> Texts::remove(std::uint32_t object, TextKind kind) {
 
 Result<> Texts::removeAll(std::uint32_t object) {
     if (!cube_.context.cache.remove(CacheKind::Text, cube_, &object) || cube_.isDynamic()) return {};
-    auto removed = cube_.file.call(&StorageOps::DeleteText, Location::Text, object);
-    return !removed && removed.error().notFound() ? Result<>() : removed;
+    return ifPresent(cube_.file.call(&StorageOps::DeleteText, Location::Text, object));
 }
 
 }  // namespace local

@@ -53,10 +53,7 @@ Result<> readMainRecords(CubeConnection& cube) {
     if (!read) read = cube.file.call(&StorageOps::GetApplication, Location::Header, cube.main);
     if (!read) return read;
     cube.files = {};
-    if (auto files = cube.file.call(&StorageOps::GetApplication60, Location::Header, cube.files);
-        !files && !files.error().notFound())
-        return files;
-    return {};
+    return ifPresent(cube.file.call(&StorageOps::GetApplication60, Location::Header, cube.files));
 }
 
 template <class Record>
@@ -64,9 +61,7 @@ Result<> writeMainRecord(const StorageFile& file, const Record& record) {
     const auto updated = file.call(&StorageOps::UpdateApplication60, Location::Header, record);
     if (updated || !updated.error().notFound()) return updated;
     // A cube with the older place gets the newer one.
-    if (auto removed = file.call(&StorageOps::DeleteApplication, Location::Header, record);
-        !removed && !removed.error().notFound())
-        return removed;
+    TRY(ifPresent(file.call(&StorageOps::DeleteApplication, Location::Header, record)));
     return file.call(&StorageOps::InsertApplication60, Location::Header, record);
 }
 

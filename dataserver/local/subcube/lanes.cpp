@@ -19,8 +19,7 @@ Result<std::optional<Lane>> laneOf(CubeConnection& source, const SubcubePlan& pl
         lane.from.push_back(lane.ownRows || dimension.isWhole ? 0 : dimension.root);
         if (kept.copy != 0 && kept.from[i] != 0) lane.from.back() = kept.from[i];
         if (!allocated || kept.copy != 0) continue;
-        auto allocation = source.rights.allocation(measure.id, dimension.root);
-        if (!allocation && !allocation.error().notFound()) return failed(allocation);
+        auto allocation = TRY(ifPresent(source.rights.allocation(measure.id, dimension.root)));
         if (!allocation || allocation->source == 0) continue;
         if (allocation->kind == AlwaysMissing) return std::nullopt;
         lane.from.back() = allocation->source;

@@ -162,10 +162,8 @@ Result<> SubcubeWriter::writeLinks(const SubcubePlan::Dimension& dimension) {
 Result<> SubcubeWriter::copyTexts(ObjectKind kind, std::uint32_t object, std::uint32_t flags) {
     for (std::uint16_t text = 0; text < qmds::TextKindCount; ++text) {
         if (!(flags & qmds::textFlag(text))) continue;
-        auto found = source_.texts.get(object, static_cast<TextKind>(text));
-        if (!found && found.error().notFound()) continue;
-        if (!found) return failed(found);
-        TRY(call(qmdsmvInsertText, static_cast<std::uint16_t>(kind), object, text, found->c_str()));
+        auto found = TRY(ifPresent(source_.texts.get(object, static_cast<TextKind>(text))));
+        if (found) TRY(call(qmdsmvInsertText, static_cast<std::uint16_t>(kind), object, text, found->c_str()));
     }
     return {};
 }
@@ -211,8 +209,7 @@ Result<> SubcubeWriter::writeCurrencies() {
             for (const std::uint32_t period : dimension.categories) {
                 auto category = TRY(target_.categories.get(period));
                 if (category.children + category.alternateChildren > 0) continue;
-                auto rate = source_.exchangeRates.get(period, currency.number);
-                if (!rate && !rate.error().notFound()) return failed(rate);
+                auto rate = TRY(ifPresent(source_.exchangeRates.get(period, currency.number)));
                 if (!rate || rate->isDefault) continue;
                 TRY(target_.exchangeRates.insert({period, currency.number, rate->rate}));
                 target_.pending |= Pending::PrepareConversion;

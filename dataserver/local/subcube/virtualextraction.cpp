@@ -152,8 +152,7 @@ Result<> VirtualExtraction::keepPeriod(Part& part, std::span<const QmdsId> categ
     auto member = TRY(members_.open(part.member));
     for (const QmdsId id : categories) {
         if (!members_[part.member].isWithin(id)) continue;
-        auto category = (*member).categories.get(id);
-        if (!category && !category.error().notFound()) return failed(category);
+        auto category = TRY(ifPresent((*member).categories.get(id)));
         if (category) std::ranges::replace(part.chosen, members_[part.member].anchor, id);
     }
     return {};

@@ -61,9 +61,8 @@ UnitedCategories::UnitedCategories(CubeConnection& cube, Members& members)
       inOrder_(qmds::iniFile().number(qmds::DataServerSection, "UseTopologicalSort", 0) >= 2) {}
 
 Result<UnitedCategories::Found> UnitedCategories::read(CubeConnection& cube, std::uint32_t id) const {
-    auto record = cube.categories.get(id);
-    if (!record && record.error().notFound()) return Found();
-    if (!record) return failed(record);
+    auto record = TRY(ifPresent(cube.categories.get(id)));
+    if (!record) return Found();
     KnownCategory found;
     found.record = *record;
     for (const Link link : {Link::Main, Link::Alternate}) {
@@ -72,8 +71,7 @@ Result<UnitedCategories::Found> UnitedCategories::read(CubeConnection& cube, std
         auto parents = TRY(cube.links.parents(*record, link));
         found.relatives[KnownCategory::listOf(Direction::Up, link)] = std::move(parents);
     }
-    auto texts = cube.texts.all(id);
-    if (!texts && !texts.error().notFound()) return failed(texts);
+    auto texts = TRY(ifPresent(cube.texts.all(id)));
     if (texts) found.texts = std::move(*texts);
     const auto readClasses = [&](std::uint32_t flag, auto read, ClassSet& classes) -> Result<> {
         if (!(record->linkFlags & flag)) return {};
@@ -343,11 +341,10 @@ Result<std::uint32_t> UnitedCategories::find(std::uint32_t dimension, std::strin
     if (own || !own.error().notFound() || dimension == cube_.main.measureDimension) return own;
     for (const std::size_t number : members_.inOrderOfUse()) {
         auto cube = TRY(members_.open(number));
-        auto found = cube->categories.find(dimension, code);
-        if (!found && found.error().notFound()) continue;
-        if (!found) return found;
+        auto found = TRY(ifPresent(cube->categories.find(dimension, code)));
+        if (!found) continue;
         auto category = TRY(find(*found));
-        if (category) return found;
+        if (category) return *found;
     }
     return own;
 }

@@ -122,8 +122,7 @@ Result<> VirtualCube::storeDefinition(CubeConnection& control,
 Result<VcdFile> VirtualCube::storedDefinition(std::string_view folder) {
     CubeConnection& control = members.control();
     auto heads = TRY(control.texts.get(MemberList, MemberHeads));
-    auto sources = control.texts.get(MemberList, MemberSources);
-    if (!sources && !sources.error().notFound()) return failed(sources);
+    auto sources = TRY(ifPresent(control.texts.get(MemberList, MemberSources)));
     const auto next = [](std::string_view& list) {
         const auto entry = list.substr(0, list.find(BetweenMembers));
         list.remove_prefix(std::min(entry.size() + 1, list.size()));
@@ -157,8 +156,7 @@ Result<std::uint32_t> VirtualCube::findByName(std::uint32_t dimension, const std
     if (entry)
         TRY(walkTree(cube_, entry->root, Direction::Down, {Link::Main, Link::Alternate},
                      [&](const CategoryRecord& one, unsigned) -> Result<Next> {
-                         auto label = cube_.texts.get(one.id, TextKind::Label);
-                         if (!label && !label.error().notFound()) return failed(label);
+                         auto label = TRY(ifPresent(cube_.texts.get(one.id, TextKind::Label)));
                          if (!label || *label != name) return Next::Further;
                          id = one.id;
                          return Next::Stop;

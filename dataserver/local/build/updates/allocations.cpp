@@ -29,8 +29,7 @@ Result<> spread(CubeConnection& cube, std::uint32_t measure, const std::vector<C
     std::unordered_map<std::uint32_t, AllocationRecord> nearest;  // for each category, the record that counts below
     for (const CategoryRecord& category : categories | std::views::reverse) {  // parents first
         if (isSpecial(category)) continue;
-        auto own = cube.rights.allocation(measure, category.id);
-        if (!own && !own.error().notFound()) return failed(own);
+        auto own = TRY(ifPresent(cube.rights.allocation(measure, category.id)));
         const auto above = nearest.find(category.id);
         AllocationRecord counts;
         if (own && own->source == 0) {

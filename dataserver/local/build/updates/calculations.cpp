@@ -40,10 +40,8 @@ Result<std::string> storedForm(const Calculation& calculation, Location location
 }
 
 Result<> removeTexts(CubeConnection& cube, std::uint32_t object) {
-    for (const TextKind kind : {TextKind::ByteCode, TextKind::Calculation}) {
-        auto removed = cube.texts.remove(object, kind);
-        if (!removed && !removed.error().notFound()) return removed;
-    }
+    for (const TextKind kind : {TextKind::ByteCode, TextKind::Calculation})
+        TRY(ifPresent(cube.texts.remove(object, kind)));
     return {};
 }
 
@@ -82,8 +80,7 @@ Result<> compileCalculations(CubeConnection& cube) {
     const auto* changed = cube.findState<ChangedCalculations>();
     if (!changed) return {};
     for (const std::uint32_t id : changed->categories) {
-        const auto category = cube.categories.get(id);
-        if (!category && !category.error().notFound()) return tl::unexpected(category.error());
+        const auto category = TRY(ifPresent(cube.categories.get(id)));
         if (category && (category->flags & (HasText | HasProgram)) == HasText) TRY(compile(cube, *category));
     }
     for (const std::uint32_t id : changed->categories)

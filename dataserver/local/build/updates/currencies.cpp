@@ -37,8 +37,7 @@ Result<> checkRate(CubeConnection& cube, const QmdsExchangeRate& rate) {
     const auto currency = TRY(cube.currencies.primary(rate.currency));
     bool allowed = (currency->flags & HasDefaultRate) != 0;
     if (rate.category != 0) {
-        const auto period = cube.categories.get(rate.category);
-        if (!period && !period.error().notFound()) return tl::unexpected(period.error());
+        const auto period = TRY(ifPresent(cube.categories.get(rate.category)));
         const DimensionEntry* dimension = period ? cube.dimensions.find(period->dimension) : nullptr;
         allowed = dimension && (dimension->flags & qmds::FlagTimeDimension) &&
                   period->children + period->alternateChildren == 0;

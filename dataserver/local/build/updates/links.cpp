@@ -12,8 +12,8 @@ namespace {
 
 // A link stays within its dimension and leads to nothing that it hangs below.
 Result<> checkLink(CubeConnection& cube, const CategoryRecord& parent, std::uint32_t childId) {
-    const auto child = cube.categories.get(childId);
-    if (!child) return child.error().notFound() ? Result<>() : tl::unexpected(child.error());
+    const auto child = TRY(ifPresent(cube.categories.get(childId)));
+    if (!child) return {};
     bool refused = child->dimension != 0 && parent.dimension != 0 && child->dimension != parent.dimension;
     if (!refused && child->children + child->alternateChildren > 0) {
         refused = TRY(cube.links.leadsTo(childId, parent.id));

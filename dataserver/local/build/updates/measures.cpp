@@ -65,10 +65,7 @@ Result<> removeAllocations(CubeConnection& cube, std::uint32_t measure) {
     if (!(category.linkFlags & LinkFlag::Allocated)) return {};
     for (const DimensionEntry& dimension : cube.dimensions) {
         auto categories = TRY(categoriesOf(cube, dimension));
-        for (const CategoryRecord& one : categories) {
-            auto removed = cube.rights.removeAllocation(measure, one.id);
-            if (!removed && !removed.error().notFound()) return removed;
-        }
+        for (const CategoryRecord& one : categories) TRY(ifPresent(cube.rights.removeAllocation(measure, one.id)));
     }
     return {};
 }

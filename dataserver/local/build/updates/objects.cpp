@@ -39,10 +39,8 @@ Result<bool> hasStoredRows(CubeConnection& cube, std::uint32_t category) {
 
 Result<> removeAllocations(CubeConnection& cube, std::uint32_t category) {
     if (cube.main.storedAllocations == 0) return {};
-    for (const MeasureEntry& measure : cube.measures) {
-        auto removed = cube.rights.removeAllocation(measure.id, category);
-        if (!removed && !removed.error().notFound()) return removed;
-    }
+    for (const MeasureEntry& measure : cube.measures)
+        TRY(ifPresent(cube.rights.removeAllocation(measure.id, category)));
     return {};
 }
 
@@ -60,9 +58,8 @@ Result<> changeFlags(CubeConnection& cube, qmds::ObjectKind kind, std::uint32_t 
             return changeEntry(cube, cube.levels, Pending::Levels, object, set, clear);
         case qmds::ObjectKind::Measure:
         case qmds::ObjectKind::Category: {
-            auto category = cube.categories.get(object);
+            auto category = TRY(ifPresent(cube.categories.get(object)));
             const bool isMeasure = cube.measures.find(object) != nullptr;
-            if (!category && !category.error().notFound()) return failed(category);
             if (!category || (kind == qmds::ObjectKind::Measure && !isMeasure))
                 return fail(Error::NotFound, Location::Object, object);
             if (change(category->flags, set, clear)) TRY(cube.categories.update(*category));
@@ -91,9 +88,8 @@ Result<bool> hasRows(CubeConnection& cube, std::uint32_t category) {
         }
         auto stored = hasStoredRows(cube, id);
         if (!stored || *stored || !cube.isUpdatable()) return stored;
-        const auto record = cube.categories.get(id);
-        if (!record && record.error().notFound()) continue;
-        if (!record) return tl::unexpected(record.error());
+        const auto record = TRY(ifPresent(cube.categories.get(id)));
+        if (!record) continue;
         auto children = TRY(cube.links.children(*record, Link::Main));
         for (const std::uint32_t child : children)
             if (seen.insert(child).second) open.push_back(child);
@@ -111,17 +107,15 @@ Result<> endInsertion(CubeConnection& cube) {
 Result<> removeExchangeRate(CubeConnection& cube, const CategoryRecord& period, std::uint32_t currency) {
     // Summary periods have derived rates only.
     const bool isDerived = period.children + period.alternateChildren > 0;
-    auto removed = isDerived ? cube.exchangeRates.removeDerived(period.id, currency)
-                             : cube.exchangeRates.remove(period.id, currency);
-    return removed || removed.error().notFound() ? Result<>() : removed;
+    return ifPresent(isDerived ? cube.exchangeRates.removeDerived(period.id, currency)
+                               : cube.exchangeRates.remove(period.id, currency));
 }
 
 Result<> eraseCategory(CubeConnection& cube, std::uint32_t id) {
     const auto category = TRY(cube.categories.get(id));
     const DimensionEntry* dimension = cube.dimensions.find(category.dimension);
     if (auto code = cube.texts.get(id, TextKind::Code)) {
-        auto removed = cube.categories.removeCode(category.dimension, *code, id);
-        if (!removed && !removed.error().notFound()) return removed;
+        TRY(ifPresent(cube.categories.removeCode(category.dimension, *code, id)));
     }
     TRY(cube.texts.removeAll(id));
     if (category.linkFlags & LinkFlag::Secure) TRY(cube.rights.setDenied(id, {}));

@@ -43,8 +43,7 @@ Result<> addToIndex(CubeConnection& cube, std::uint32_t object, const char* code
 Result<> removeFromIndex(CubeConnection& cube, std::uint32_t object) {
     const auto category = TRY(cube.categories.get(object));
     auto code = TRY(cube.texts.get(object, TextKind::Code));
-    auto removed = cube.categories.removeCode(category.dimension, code, object);
-    return removed || removed.error().notFound() ? Result<>() : removed;
+    return ifPresent(cube.categories.removeCode(category.dimension, code, object));
 }
 
 }  // namespace
