@@ -88,9 +88,9 @@ int main(int count, char** arguments) {
                 1e3 * names, 2e3 * names);
 
     std::vector<actions::AddDirector::Run> runs;
-    for (const QmdsId group : cube.children(AllMany).ids()) {
-        const auto ids = cube.children(group).ids();
-        runs.emplace_back(ids.begin(), ids.end());
+    for (const cube::Category group : cube.children(AllMany)) {
+        const cube::Categories children = group.children();
+        runs.emplace_back(children.ids().begin(), children.ids().end());
     }
     director.choose(std::move(runs));
     bool isAnyPossible = false;

@@ -176,7 +176,9 @@ class Categories {
     using Ids = std::shared_ptr<const std::vector<QmdsId>>;  // null for an empty list
     Categories(const Cube& cube, Ids ids) : cube_(&cube), ids_(std::move(ids)) {}
 
-    std::span<const QmdsId> ids() const { return ids_ ? std::span(*ids_) : std::span<const QmdsId>(); }
+    // Good as long as the list, so that of a passing one can't be asked for.
+    std::span<const QmdsId> ids() const&& = delete;
+    std::span<const QmdsId> ids() const& { return ids_ ? std::span(*ids_) : std::span<const QmdsId>(); }
     std::size_t size() const { return ids().size(); }
     bool empty() const { return size() == 0; }
     bool contains(const Category& category) const;

@@ -14,7 +14,7 @@ namespace {
 class BelowTest {
   public:
     BelowTest(const cube::Cube& cube, QmdsId above) : cube_(cube), above_(above) {
-        for (const QmdsId child : cube.children(above).ids()) children_.insert(child);
+        for (const cube::Category child : cube.children(above)) children_.insert(child.id());
     }
     bool operator()(QmdsId category) const {
         return category != 0 && above_ != 0 &&
@@ -142,7 +142,8 @@ Outcome Editor::drillDownInReporter(Place place, Path path) {
     const Axis& axis = state_.axis(place.axis);
     const Axis::Home home = axis.home(place.position, place.level);
     Outline children;
-    for (const QmdsId child : state_.cube.children(axis.category(home), path).ids()) children.push_back({child, 0, 1});
+    for (const cube::Category child : state_.cube.children(axis.category(home), path))
+        children.push_back({child.id(), 0, 1});
     state_.about(Effect::Drilled);
     return insertBeside(axis, place, children, Insert::InsideHere);
 }

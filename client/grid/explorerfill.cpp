@@ -76,8 +76,8 @@ class Filler {
     }
 
     std::vector<QmdsId> childrenOf(QmdsId category, Path path) const {
-        const auto children = state_.cube.children(category, path).ids();
-        std::vector<QmdsId> ids(children.begin(), children.end());
+        const cube::Categories children = state_.cube.children(category, path);
+        std::vector<QmdsId> ids(children.ids().begin(), children.ids().end());
         if (!removed_.empty()) std::erase_if(ids, [this](QmdsId id) { return removed_.contains(id); });
         if (state_.settings.calculatedCategories || holdsMeasures_) return ids;
         const auto records = state_.cube.read(ids, {.records = true}).records;

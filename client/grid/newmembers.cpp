@@ -16,7 +16,8 @@ Ids wanted(const cube::Cube& cube, std::span<const QmdsId> categories, AddOption
     if (which == AddOptions::These) return {categories.begin(), categories.end()};
     Ids ids;
     for (const QmdsId category : categories) {
-        const auto children = cube.children(category).ids();
+        const cube::Categories found = cube.children(category);
+        const auto children = found.ids();
         if (children.empty()) {
             ids.push_back(category);
         } else if (which == AddOptions::Children) {
@@ -56,10 +57,10 @@ class LevelTree {
 
   private:
     void add(QmdsId parent, std::uint32_t depth, Outline& outline) const {
-        for (const QmdsId child : cube_.children(parent).ids()) {
-            if (!wanted_.contains(child)) continue;
-            outline.push_back({child, 0, depth});
-            add(child, depth + 1, outline);
+        for (const cube::Category child : cube_.children(parent)) {
+            if (!wanted_.contains(child.id())) continue;
+            outline.push_back({child.id(), 0, depth});
+            add(child.id(), depth + 1, outline);
         }
     }
 

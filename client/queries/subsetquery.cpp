@@ -115,8 +115,8 @@ class NearestAbove {
 
     Answer above(QmdsId category) {
         Answer nearest;
-        for (const QmdsId parent : cube_.parents(category).ids()) {
-            const Answer answer = from(parent);
+        for (const cube::Category parent : cube_.parents(category)) {
+            const Answer answer = from(parent.id());
             if (answer.category != 0 && (nearest.category == 0 || answer.steps < nearest.steps)) nearest = answer;
         }
         ++nearest.steps;

@@ -55,7 +55,8 @@ void RankingTest::checkRanks(MemberId rank, const RankInfo& info) {
     // All products but the total, whether they are shown or not.
     std::vector<QmdsId> products;
     std::vector<double> values;
-    for (const QmdsId id : sales().children(salescube::AllProducts).ids()) {
+    for (const cube::Category product : sales().children(salescube::AllProducts)) {
+        const QmdsId id = product.id();
         products.push_back(id);
         const QmdsId year = columns.category(columns.at(decider, 0));
         values.push_back(qmds::unpack(sales().values({{&id, 1}, {&year, 1}})[0]).toDouble());

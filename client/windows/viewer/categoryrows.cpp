@@ -26,8 +26,8 @@ cube::Category CategoryRows::category(RowId row) const {
 
 // Calculated categories are there while the report shows them; calculated measures always.
 std::vector<QmdsId> CategoryRows::shownBelow(const cube::Category& parent) const {
-    const auto all = parent.allChildren().ids();
-    std::vector<QmdsId> ids(all.begin(), all.end());
+    const cube::Categories all = parent.allChildren();
+    std::vector<QmdsId> ids(all.ids().begin(), all.ids().end());
     if (scene_.report.grid().settings().calculatedCategories || parent.dimension().isMeasures()) return ids;
     const auto records = parent.cube().read(ids, {.records = true}).records;
     std::size_t kept = 0;
@@ -55,7 +55,8 @@ std::vector<RowId> CategoryRows::children(RowId parent) {
     rows.reserve(ids.size());
     for (const QmdsId id : ids) rows.push_back(branch | id);
     if (parent != CubeRow)
-        for (const QmdsId id : category(parent).children(cube::Link::Alternate).ids()) alternates_.insert(branch | id);
+        for (const cube::Category child : category(parent).children(cube::Link::Alternate))
+            alternates_.insert(branch | child.id());
     return rows;
 }
 
