@@ -231,7 +231,7 @@ Found Cube::run(const support::SetQuery& query, Parents parents) const {
     for (std::uint32_t i = 0; i < result.count; ++i) {
         const QmdsId id = result.members[i];
         if (!seen.insert(id)) {
-            found.reachedAgain.push_back(id);
+            found.otherWays.push_back({id, reachedFrom[i]});
             continue;
         }
         found.ids.push_back(id);

@@ -62,9 +62,13 @@ struct Abilities {
 // What a set query found, in the order that the query gives it.
 struct Found {
     std::vector<QmdsId> ids;
-    // On request: through which category each was reached first, 0 for none; and what was reached again over another
-    // parent, unless the query ranks.
-    std::vector<QmdsId> parents, reachedAgain;
+    // On request: through which category each was reached first, 0 for none.
+    std::vector<QmdsId> parents;
+    // With them: how some were reached again, in the order of the server's walk. A query that ranks doesn't tell.
+    struct OtherWay {
+        QmdsId category, parent;
+    };
+    std::vector<OtherWay> otherWays = {};
 };
 
 // Texts one behind the other.

@@ -4,7 +4,6 @@
 
 #include "client/queries/advancedsubset.h"
 #include "client/queries/queries.h"
-#include "dataserver/util/idset.h"
 
 namespace queries {
 
@@ -98,43 +97,46 @@ namespace {
 
 class NearestAbove {
   public:
-    NearestAbove(const cube::Cube& cube, QmdsId scope, const std::vector<cube::Level>& levels)
-        : cube_(cube), scope_(scope), levels_(levels) {
-        answers_[scope] = {scope, 0};
-    }
-
-    QmdsId of(QmdsId category) { return category == scope_ ? 0 : above(category).category; }
-    // Quicker: for a category that has only this parent within the scope.
-    QmdsId ofOnlyParent(QmdsId category, QmdsId parent) { return category == scope_ ? 0 : from(parent).category; }
-
-  private:
     struct Answer {
         QmdsId category = 0;  // 0: the scope isn't above
         unsigned steps = 0;
+
+        // Of two that are as near the first one stays.
+        void take(const Answer& other) {
+            if (other.category != 0 && (category == 0 || other.steps < steps)) *this = other;
+        }
     };
 
-    Answer above(QmdsId category) {
-        Answer nearest;
-        for (const cube::Category parent : cube_.parents(category)) {
-            const Answer answer = from(parent.id());
-            if (answer.category != 0 && (nearest.category == 0 || answer.steps < nearest.steps)) nearest = answer;
-        }
-        ++nearest.steps;
-        return nearest;
+    NearestAbove(const cube::Cube& cube, QmdsId scope, const std::vector<cube::Level>& levels)
+        : cube_(cube), levels_(levels) {
+        // Behind every category of a level.
+        constexpr unsigned farthest = 1u << 31;
+        answers_[scope] = {scope, farthest};
     }
 
     // What the children of a category get over it; worked out once.
-    Answer from(QmdsId parent) {
+    Answer over(QmdsId parent) {
         const auto [place, isNew] = answers_.try_emplace(parent);
         if (!isNew) return place->second;
-        Answer answer = above(parent);
+        Answer answer;
+        for (const cube::Category above : cube_.parents(parent)) answer.take(over(above.id()));
+        ++answer.steps;
         if (answer.category != 0 && std::ranges::find(levels_, cube_.category(parent).level()) != levels_.end())
             answer = {parent, 0};
         return answers_[parent] = answer;
     }
 
+    // Over all parents of a member. A level ends with its first category on each way down, so that none is there by way
+    // of another one.
+    Answer overParentsOf(const cube::Category& member) {
+        Answer answer;
+        for (const cube::Category parent : member.parents())
+            if (parent.level() != member.level() || !member.level()) answer.take(over(parent.id()));
+        return answer;
+    }
+
+  private:
     const cube::Cube& cube_;
-    QmdsId scope_;
     const std::vector<cube::Level>& levels_;
     std::unordered_map<QmdsId, Answer> answers_;
 };
@@ -143,18 +145,22 @@ class NearestAbove {
 
 void showBelowLevels(cube::Found& found, const AdvancedSubset& subset, const cube::Cube& cube) {
     const std::vector<cube::Level> levels = levelsOf(subset, cube);
-    NearestAbove nearest(cube, scopeOf(subset), levels);
-    qmds::IdSet reachedAgain;
-    for (const QmdsId id : found.reachedAgain) reachedAgain.insert(id);
-    const bool isRanked = subset.valueFilter != -1;  // then it isn't told what was reached again
+    const QmdsId scope = scopeOf(subset);
+    NearestAbove nearest(cube, scope, levels);
+    std::unordered_map<QmdsId, NearestAbove::Answer> byOtherWays;
+    for (const auto& [category, parent] : found.otherWays) byOtherWays[category].take(nearest.over(parent));
+    const bool isRanked = subset.valueFilter != -1;  // then there may be ways that weren't told
     constexpr std::size_t atOnce = 4096;
     for (std::size_t i = 0; i < found.ids.size(); ++i) {
-        const QmdsId id = found.ids[i];
+        const cube::Category member = cube.category(found.ids[i]);
         if (isRanked && i % atOnce == 0)
             cube.read(std::span(found.ids).subspan(i, std::min(atOnce, found.ids.size() - i)), {.records = true});
-        const bool hasOneParent = isRanked ? cube.category(id).record().parents == 1 : !reachedAgain.contains(id);
-        found.parents[i] = hasOneParent ? nearest.ofOnlyParent(id, found.parents[i]) : nearest.of(id);
+        NearestAbove::Answer answer = nearest.over(found.parents[i]);
+        if (isRanked && member.record().parents > 1) answer.take(nearest.overParentsOf(member));
+        if (const auto other = byOtherWays.find(member.id()); other != byOtherWays.end()) answer.take(other->second);
+        found.parents[i] = member.id() == scope ? 0 : answer.category;
     }
+    found.otherWays = {};
 }
 
 }  // namespace queries

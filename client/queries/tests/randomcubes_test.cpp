@@ -1,5 +1,5 @@
 // Each kind of query on random cubes, against plain loops over their categories. The cubes have several parents, gaps
-// between levels, a drill path of seasons that shares the items, missing and equal values.
+// between levels, items below others, a drill path of seasons that shares the items, missing and equal values.
 #include <random>
 #include <set>
 
@@ -45,7 +45,8 @@ class RandomCubes : public QueriesTest {
         add("Line", 3, {"All"});
         add("Season", 2, {"Seasons"});
         add("Group", 4, {"Line0", "Line1", "Line2"});
-        add("Item", 12, {"Group0", "Group1", "Group2", "Group3", "Line1", "Season0", "Season1"});
+        tree.members.push_back({.code = "Pack", .level = "Item", .parents = {"Group0", "Season0"}});
+        add("Item", 12, {"Group0", "Group1", "Group2", "Group3", "Line1", "Season0", "Season1", "Pack", "All"});
         TreeCube cube{{tree, {"Years", {}, {{.code = "Ever"}, {.code = "2024", .parents = {"Ever"}}}}}};
         for (const auto& member : tree.members)
             if (member.level == "Item" && upTo(4) != 0)
@@ -58,9 +59,16 @@ class RandomCubes : public QueriesTest {
     static bool contains(const Codes& codes, const std::string& code) {
         return std::ranges::find(codes, code) != codes.end();
     }
+    // Each way down ends at its first category of the level.
     Codes on(const std::string& level, const std::string& scope) const {
-        Codes found = products().below(scope);
-        std::erase_if(found, [&](const std::string& code) { return products().member(code).level != level; });
+        Codes found;
+        const std::function<void(const std::string&)> visit = [&](const std::string& at) {
+            if (products().member(at).level != level)
+                std::ranges::for_each(products().children(at), visit);
+            else if (!contains(found, at))
+                found.push_back(at);
+        };
+        visit(scope);
         return found;
     }
     bool isBelow(const std::string& code, const std::string& above) const {
@@ -195,7 +203,9 @@ Codes RandomCubes::expected(const AdvancedSubset& subset, const std::vector<Find
         std::map<QmdsId, bool> paths;
         for (const auto& [category, path] : subset.included) {
             const std::string included = codeOf(category);
-            const bool isAbove = orAbove && contains(levels, products().member(code).level) && isBelow(included, code);
+            const std::string& level = products().member(code).level;
+            const bool isAbove = orAbove && contains(levels, level) && isBelow(included, code) &&
+                                 level != products().member(included).level;
             paths[path] |= contains(products().below(included, true), code) || isAbove;
         }
         return std::ranges::all_of(paths, [](const auto& path) { return path.second; }) &&
@@ -231,6 +241,7 @@ Codes RandomCubes::expected(const AdvancedSubset& subset, const std::vector<Find
 }
 
 // No category of the subset lies between one and its parent, and only what has none above it hangs below the scope.
+// None hangs below another of its level.
 void RandomCubes::checkParents(const AdvancedSubset& subset, const cube::Found& found) {
     if (subset.levels.size() < 2) {
         EXPECT_TRUE(found.parents.empty());
@@ -238,6 +249,9 @@ void RandomCubes::checkParents(const AdvancedSubset& subset, const cube::Found& 
     }
     const std::string scope = subset.drillPath ? "Seasons" : "All";
     const Codes members = codes(found.ids), parents = codes(found.parents);
+    const auto isOfItsLevel = [&](const std::string& parent, const std::string& member) {
+        return products().member(parent).level == products().member(member).level;
+    };
     ASSERT_EQ(members.size(), parents.size());
     for (std::size_t i = 0; i < members.size(); ++i) {
         // Steps up to the nearest categories of the chosen levels.
@@ -246,7 +260,9 @@ void RandomCubes::checkParents(const AdvancedSubset& subset, const cube::Found& 
             std::set<std::string> above;
             for (const std::string& code : at)
                 for (const std::string& parent : products().member(code).parents)
-                    if (isBelow(parent, scope) && !products().member(code).isBeside) above.insert(parent);
+                    if (isBelow(parent, scope) && !products().member(code).isBeside &&
+                        !isOfItsLevel(parent, members[i]))
+                        above.insert(parent);
             for (const std::string& code : above) {
                 const std::string& level = products().member(code).level;
                 if (!level.empty() && std::ranges::find(subset.levels, id("Products:" + level)) != subset.levels.end())
