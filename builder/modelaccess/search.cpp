@@ -18,8 +18,8 @@ std::uint32_t optionsOf(CategorySearch::Match match) {
             return PatternPlainText | PatternAtEnd;
         case Match::Whole:
             return PatternPlainText | PatternAtStart | PatternAtEnd;
-        case Match::Pattern:
-            return 0;
+        case Match::Wildcards:
+            return PatternWildcards;
         default:
             return PatternPlainText;
     }

@@ -12,7 +12,7 @@ namespace modelaccess {
 
 class CategorySearch {
   public:
-    enum class Match : std::uint8_t { Anywhere, AtStart, AtEnd, Whole, Pattern };  // Pattern: a regular expression
+    enum class Match : std::uint8_t { Anywhere, AtStart, AtEnd, Whole, Wildcards };
     struct Settings {
         std::string text{};
         Match match = Match::Anywhere;

@@ -7,7 +7,8 @@
 //     of these, what the restriction by value keeps
 //
 // The other levels join with what lies above a category that was found. Where only categories were chosen, on the drill
-// path of the levels, the choice holds for each level alike, so that a category without any below it is found, too.
+// path of the levels, the choice holds for each level alike, so that a category without any below it is found, too; and
+// there, as with a single level, one that was chosen below a level stands for what lies above it.
 #pragma once
 
 #include <string>

@@ -29,7 +29,14 @@ void Queries::copy(Key key, pugi::xml_node parent, References& names) const {
 std::optional<Key> Queries::paste(pugi::xml_node parent, References& names) {
     Queries taken(*cube_);
     taken.read(parent, names);
-    if (taken.find(Copied) == nullptr || size() + taken.size() > Most) return std::nullopt;
+    if (taken.find(Copied) == nullptr) return std::nullopt;
+    // The report may have a search already that comes along.
+    const auto same = [this](const SavedQuery& find) {
+        return std::ranges::find_if(queries_,
+                                    [&](const auto& entry) { return entry.second.definition == find.definition; });
+    };
+    const auto isNew = [&](const auto& entry) { return entry.first == Copied || same(entry.second) == end(); };
+    if (size() + static_cast<std::size_t>(std::ranges::count_if(taken, isNew)) > Most) return std::nullopt;
     const auto put = [this](const SavedQuery& query) {
         const Key key = *add(query.definition);
         if (!query.alias.empty()) at(key).alias = freeName(query.alias, &at(key));
@@ -38,11 +45,8 @@ std::optional<Key> Queries::paste(pugi::xml_node parent, References& names) {
     SavedQuery& query = taken.at(Copied);
     if (auto* subset = std::get_if<AdvancedSubset>(&query.definition)) {
         for (Key& used : subset->findQueries) {
-            // The report may have the same search already.
-            const SavedQuery& find = taken.at(used);
-            const auto same = std::ranges::find_if(
-                queries_, [&](const auto& entry) { return entry.second.definition == find.definition; });
-            used = same == queries_.end() ? put(find) : same->first;
+            const auto known = same(taken.at(used));
+            used = known == end() ? put(taken.at(used)) : known->first;
         }
         if (const ValueFilter* filter = taken.valueFilter(subset->valueFilter)) subset->valueFilter = add(*filter);
     }

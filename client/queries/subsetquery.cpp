@@ -73,8 +73,9 @@ SetQuery query(const AdvancedSubset& subset, const Queries& queries) {
     const QmdsId scope = scopeOf(subset);
     const ValueFilter* filter = queries.valueFilter(subset.valueFilter);
     if (filter != nullptr && !isSet(*filter)) filter = nullptr;
-    const bool chooses = !subset.included.empty() || !subset.excluded.empty();
-    const bool isNarrowed = filter != nullptr || !subset.findQueries.empty() || (chooses && choosesElsewhere(subset));
+    const bool chooses = !subset.included.empty() || !subset.excluded.empty(),
+               elsewhere = chooses && choosesElsewhere(subset);
+    const bool isNarrowed = filter != nullptr || !subset.findQueries.empty() || elsewhere;
     if (!isNarrowed)
         return dropExcluded(keepIncluded(categoriesOn(levels, scope), subset.included, levels, cube), subset.excluded,
                             cube);
@@ -83,7 +84,9 @@ SetQuery query(const AdvancedSubset& subset, const Queries& queries) {
     for (const Key key : subset.findQueries)
         if (const SavedQuery* saved = queries.find(key))
             if (const auto* find = std::get_if<FindQuery>(&saved->definition)) set = among(set, *find);
-    set = dropExcluded(keepIncluded(std::move(set), subset.included, {}, cube), subset.excluded, cube);
+    const bool keepsAbove = levels.size() == 1 && !elsewhere;
+    set = keepIncluded(std::move(set), subset.included, keepsAbove ? levels : std::vector<cube::Level>(), cube);
+    set = dropExcluded(std::move(set), subset.excluded, cube);
     if (filter != nullptr) set = restricted(set, *filter);
     std::vector<QmdsId> above;
     for (const cube::Level& level : levels) above.push_back(level.id());

@@ -22,9 +22,14 @@ constexpr std::uint8_t WholeText = platform::PatternAtStart | platform::PatternA
 std::uint8_t patternOptions(Match match, MatchOptions options) {
     constexpr std::uint8_t places[] = {0, platform::PatternAtStart, platform::PatternAtEnd, WholeText};
     std::uint8_t bits = places[static_cast<std::size_t>(match)];
+    if (options.wildcards) bits = 0;
     if (options.matchCase) bits |= platform::PatternMatchCase;
     if (!options.wildcards) bits |= platform::PatternPlainText;
     return bits;
+}
+
+std::string patternText(std::string_view text, MatchOptions options) {
+    return options.wildcards ? platform::wildcardExpression(text) : std::string(text);
 }
 
 bool takesLeavesAlong() {
@@ -192,13 +197,14 @@ void SetQuery::writeNoShortName() {
 SetQuery SetQuery::named(std::string_view text, Match match, NameKind kind, MatchOptions options) const {
     if (empty()) return {};
     SetQuery result = *this;
-    result.writeMatch(kind, text, patternOptions(match, options));
+    result.writeMatch(kind, patternText(text, options), patternOptions(match, options));
     return std::move(result.write(Opcode::Filter));
 }
 
 SetQuery SetQuery::find(QmdsId below, std::string_view text, Match match, NameKind kind, MatchOptions options) {
     const std::uint32_t bits = patternOptions(match, options);
-    const auto search = [&](TextKind text_) { return made(Opcode::Find, below, text, bits, text_); };
+    const std::string pattern = patternText(text, options);
+    const auto search = [&](TextKind in) { return made(Opcode::Find, below, std::string_view(pattern), bits, in); };
     switch (kind) {
         case NameKind::Long:
             return search(TextKind::Label);

@@ -23,7 +23,7 @@ enum class Match : std::uint8_t { Anywhere, AtStart, AtEnd, Whole };
 
 enum class NameKind : std::uint8_t { Long, Short, Description, ShortElseLong };
 
-// Which texts count as equal. With wildcards the text is an expression of platform/pattern: "C.*a".
+// Which texts count as equal. With wildcards ("C*a") the whole name has to match.
 struct MatchOptions {
     bool matchCase = false;
     bool wildcards = false;

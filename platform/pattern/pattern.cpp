@@ -1,5 +1,6 @@
 #include "platform/pattern/pattern.h"
 
+#include <algorithm>
 #include <list>
 #include <mutex>
 #include <unordered_map>
@@ -62,6 +63,18 @@ class Pattern::Cache {
     std::unordered_map<std::string, Entries::iterator> places_;
 };
 
+std::string wildcardExpression(std::string_view wildcards) {
+    std::string expression = "(?s)\\A";
+    while (!wildcards.empty()) {
+        const std::size_t length = wildcards.find_first_of("*?");
+        expression += RE2::QuoteMeta({wildcards.data(), std::min(length, wildcards.size())});
+        if (length == wildcards.npos) break;
+        expression += wildcards[length] == '*' ? ".*" : ".";
+        wildcards.remove_prefix(length + 1);
+    }
+    return expression + "\\z";
+}
+
 Result<Pattern> Pattern::compile(std::string_view text, std::uint32_t options) {
     static Cache cache;
     Pattern pattern;
@@ -73,8 +86,9 @@ Result<Pattern> Pattern::compile(std::string_view text, std::uint32_t options) {
     how.set_case_sensitive(options & PatternMatchCase);
     how.set_max_mem(LargestProgram);
     if (!validUtf8(text)) how.set_encoding(RE2::Options::EncodingLatin1);
-    std::string expression =
-        options & PatternPlainText ? RE2::QuoteMeta({text.data(), text.size()}) : std::string(text);
+    std::string expression = options & PatternWildcards   ? wildcardExpression(text)
+                             : options & PatternPlainText ? RE2::QuoteMeta({text.data(), text.size()})
+                                                          : std::string(text);
     if (options & (PatternAtStart | PatternAtEnd)) {
         // Alone first: "a)|(b" must not become readable by what is put around it.
         if (const RE2 alone(expression, how); !alone.ok()) return fail(unreadable(text, alone));

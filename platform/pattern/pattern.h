@@ -15,7 +15,11 @@ enum PatternOption : std::uint32_t {
     PatternPlainText = 2,  // the text itself, not an expression
     PatternAtStart = 4,
     PatternAtEnd = 8,
+    PatternWildcards = 16,  // as users write them: "*" stands for any characters, "?" for one; for the whole text
 };
+
+// The expression that stands for wildcards, for a matcher that doesn't know them.
+std::string wildcardExpression(std::string_view wildcards);
 
 // Immutable and cheap to copy: equal patterns share their compiled form, which a cache keeps.
 class Pattern {

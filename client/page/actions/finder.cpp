@@ -16,8 +16,7 @@ using grid::Position;
 platform::Result<platform::Pattern> patternOf(const FindSettings& settings) {
     using Where = FindSettings::Where;
     const bool isSimple = !settings.wildcards && !settings.wholeLabel;
-    std::uint32_t options = 0;
-    if (!settings.wildcards) options |= platform::PatternPlainText;
+    std::uint32_t options = settings.wildcards ? platform::PatternWildcards : platform::PatternPlainText;
     if (settings.matchCase) options |= platform::PatternMatchCase;
     if (settings.wholeLabel || (isSimple && settings.where == Where::Begins)) options |= platform::PatternAtStart;
     if (settings.wholeLabel || (isSimple && settings.where == Where::Ends)) options |= platform::PatternAtEnd;

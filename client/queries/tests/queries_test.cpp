@@ -360,6 +360,12 @@ struct Report : StoredQueries {
             EXPECT_EQ(queries_->find(*key)->alias, alias);
         }
         EXPECT_EQ(queries_->size(), 4) << "both subsets share the search";
+        while (queries_->size() < Queries::Most - 1) queries_->add(FindQuery{});
+        for (const bool hasRoom : {true, false}) {
+            TestNames names(*cube_);
+            names.read(clipboard.first_child());
+            EXPECT_EQ(queries_->paste(clipboard.first_child(), names).has_value(), hasRoom);
+        }
     }
 };
 

@@ -226,9 +226,9 @@ Codes RandomCubes::expected(const AdvancedSubset& subset, const std::vector<Find
     }
     Codes deepest = on(levels.back(), scope);
     std::erase_if(deepest, [&](const std::string& code) {
-        return !isChosen(code, false) || std::ranges::any_of(finds, [&](const FindQuery& find) {
-            return !matches(find, products().member(code));
-        });
+        return !isChosen(code, levels.size() == 1 && !elsewhere) ||
+               std::ranges::any_of(finds,
+                                   [&](const FindQuery& find) { return !matches(find, products().member(code)); });
     });
     if (filter != nullptr) deepest = byValue(deepest, *filter);
     levels.pop_back();

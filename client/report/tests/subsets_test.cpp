@@ -11,7 +11,7 @@ using testing::HasSubstr;
 
 TEST_F(ReportTest, SubsetsAreFilledAnewOrSayWhyNot) {
     auto report = open(build(), {.mode = grid::Mode::Reporter});
-    const int years = *report->queries().add(queries::FindQuery{.text = "Y[12]", .wildcards = true});
+    const int years = *report->queries().add(queries::FindQuery{.text = "Y?", .wildcards = true});
     EXPECT_TRUE(change(*report, grid::UndoText::AddCategory, [&](grid::Editor&) {
         return report->grid().sets().insert({AxisId::Rows, -1, 0}, years, grid::Insert::After);
     }));
@@ -32,7 +32,8 @@ TEST_F(ReportTest, SubsetsAreFilledAnewOrSayWhyNot) {
     EXPECT_THAT(user.messages(), testing::IsEmpty());
 
     std::string damaged = *platform::readFile(file("shop.qmx"));
-    damaged.replace(damaged.find("QueryString=\"Y[12]\""), 19, "QueryString=\"(\"");
+    constexpr std::size_t tooMuch = 100'000;
+    damaged.insert(damaged.find("?\"", damaged.find("QueryString=\"Y")), tooMuch, '?');
     write("damaged.qmx", damaged);
     EXPECT_THAT(text(*open(file("damaged.qmx"))), HasSubstr("Picked|"));
     ASSERT_EQ(user.messages().size(), 1);

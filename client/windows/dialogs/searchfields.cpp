@@ -1,5 +1,6 @@
 #include "client/windows/dialogs/searchfields.h"
 
+#include <QAbstractButton>
 #include <QComboBox>
 #include <QSignalBlocker>
 
@@ -28,7 +29,9 @@ void SearchFields::addOptions(desktop::Form& form, desktop::Binder& bind) {
     bind(form.check("&Match the whole category"), settings.wholeLabel).usable([&settings] {
         return !settings.wildcards;
     });
-    bind(form.check("&Use wildcards"), settings.wildcards).usable([&settings] { return !settings.wholeLabel; });
+    QAbstractButton* const wildcards = form.check("&Use wildcards");
+    wildcards->setToolTip("* stands for any characters, ? for one: \"T*\" finds what begins with T.");
+    bind(wildcards, settings.wildcards).usable([&settings] { return !settings.wholeLabel; });
     bind(form.check("Match &case"), settings.matchCase);
 }
 

@@ -27,6 +27,11 @@ TEST(Pattern, OptionsSayHowAndWhere) {
              Case{"a|ab", PatternAtStart | PatternAtEnd, "abb", false},
              Case{"", PatternPlainText, "", true},
              Case{"\xFF", PatternPlainText | PatternMatchCase, "a\xFF", true},
+             Case{"T*", PatternWildcards, "tea\n(hot)", true},
+             Case{"T*", PatternWildcards, "Hot tea", false},
+             Case{"*.(?)", PatternWildcards, "a.(\xC3\xA4)", true},
+             Case{"*.(?)", PatternWildcards, "ab(c)", false},
+             Case{"\xFF?", PatternWildcards, "\xFF\xFE", true},
          }) {
         const auto compiled = Pattern::compile(pattern, options);
         ASSERT_TRUE(compiled) << compiled.error().text;

@@ -102,7 +102,9 @@ void FindDialog::addLower() {
         return settings_.field != SearchField::Id;
     });
     bind(form.check("Match the &whole category"), settings_.matchWhole).usable([this] { return !settings_.wildcards; });
-    bind(form.check("&Use wildcards"), settings_.wildcards).usable([this] { return !settings_.matchWhole; });
+    QAbstractButton* const wildcards = form.check("&Use wildcards");
+    wildcards->setToolTip("* stands for any characters, ? for one: \"T*\" finds what begins with T.");
+    bind(wildcards, settings_.wildcards).usable([this] { return !settings_.matchWhole; });
     form.group("Search");
     dimensions_ = form.list("Dim&ension(s):");
     levels_ = form.list("Le&vel:");
@@ -180,7 +182,7 @@ void FindDialog::press(Direction direction) {
 
 CategorySearch::Settings FindDialog::criteria() const {
     return {.text = settings_.text,
-            .match = settings_.wildcards    ? Match::Pattern
+            .match = settings_.wildcards    ? Match::Wildcards
                      : settings_.matchWhole ? Match::Whole
                                             : settings_.pattern,
             .matchCase = settings_.matchCase,
