@@ -1,7 +1,6 @@
 #include "dataserver/local/engine/periods.h"
 
 #include <algorithm>
-#include <unordered_set>
 
 #include "dataserver/local/access/rowmask.h"
 #include "dataserver/local/context.h"
@@ -62,6 +61,8 @@ Result<Periods::Found> Periods::find(std::uint32_t measure, const std::vector<Co
             period.ownRows = isLeaf && !children.empty();
             TRY(add(found.leaves, period));
             if (!period.ownRows) continue;
+            if (!found.leaves.empty() && found.leaves.back().id() == id)
+                found.ofLeaves.insert(children.begin(), children.end());
         }
         open.insert(open.end(), children.rbegin(), children.rend());
         if (isLeaf) continue;

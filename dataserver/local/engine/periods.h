@@ -8,6 +8,7 @@
 #include <map>
 #include <memory>
 #include <optional>
+#include <unordered_set>
 #include <vector>
 
 #include "dataserver/local/engine/cellrequest.h"
@@ -24,6 +25,8 @@ class Periods {
     struct Found {
         std::vector<Coordinate> leaves;
         std::vector<Coordinate> summaries;  // with others below them; each stands for the rows filed at itself
+        // Summaries that are removed periods whose rows a leaf has taken over.
+        std::unordered_set<std::uint32_t> ofLeaves;
     };
     // Order: all that there are. For values and amounts it counts down to where the measure is known.
     enum class Use : std::uint8_t { Order, Values, Amounts };

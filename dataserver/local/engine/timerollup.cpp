@@ -143,17 +143,21 @@ Result<Number> Dispatcher::overPeriods(const CellRequest& request, std::size_t t
     cell.coordinates.emplace_back();
     const bool partial = addsUp(measure);
     const bool extreme = kind == RollupKind::Minimum || kind == RollupKind::Maximum;
+    // Sums take each row once. All else needs the whole value of a period, with the rows that removed ones left to it.
+    const bool byRows = partial && !extreme && !total.isWeighted();
     const auto add = [&](const Coordinate& period, const Number* its, bool isLeaf) -> Result<> {
         cell.coordinates.back() = period;
-        // Rows of removed periods are a part of what the one above them has, although sums take them by themselves.
-        const bool isWhole = isLeaf && partial;
-        if (isWhole && extreme) cell.coordinates.back().ownRows = false;
+        if (isLeaf && !byRows) cell.coordinates.back().ownRows = false;
         auto value = TRY(its ? *its : compute(cell, false));
-        const bool passedOver = (period.ownRows && !isWhole) || (measure.flags & MissingPeriodsDontCount);
+        const bool passedOver = !isLeaf || (measure.flags & MissingPeriodsDontCount);
         bool isNothing = value.state == State::Missing;
         // A calculation over nothing but missing values is none of a period that only other cells have rows for.
-        if (!isNothing && period.ownRows && (value.flags & qmds::ValueFromMissing))
-            isNothing = !TRY(hasStoredValues(cell));
+        if (!isNothing && !isLeaf && (value.flags & qmds::ValueFromMissing)) isNothing = !TRY(hasStoredValues(cell));
+        // What removed periods left to it is added by itself, but makes it count as a period.
+        if (isNothing && isLeaf && cell.coordinates.back().ownRows) {
+            cell.coordinates.back().ownRows = false;
+            isNothing = TRY(compute(cell, false)).state == State::Missing;
+        }
         if (isNothing && passedOver) return {};
         if (!total.isWeighted()) {
             total.add(value, isLeaf || !partial);
@@ -171,7 +175,8 @@ Result<Number> Dispatcher::overPeriods(const CellRequest& request, std::size_t t
         TRY(add(periods.leaves[i], known ? &(*known)[i] : nullptr, true));
     // dispatcher.h tells what becomes of rows that belong to no single period.
     if (!partial || !extreme || total.isMissing())
-        for (const Coordinate& period : periods.summaries) TRY(add(period, nullptr, false));
+        for (const Coordinate& period : periods.summaries)
+            if (byRows || !periods.ofLeaves.contains(period.id())) TRY(add(period, nullptr, false));
     return total.number();
 }
 

@@ -6,6 +6,7 @@
 #include <optional>
 #include <random>
 
+#include "dataserver/local/build/measureplan.h"
 #include "dataserver/local/build/updates/tests/structuremodel.h"
 #include "dataserver/local/check/tests/soundcube.h"
 #include "dataserver/local/engine/manycells.h"
@@ -39,19 +40,25 @@ class ChangingCube {
                  {Lowest, RollupKind::Minimum, RollupKind::LikeMeasure, 0},
                  {Mean, RollupKind::Average, RollupKind::LikeMeasure, 0},
                  {Counted, RollupKind::CategoryCount, RollupKind::LikeMeasure, Level},
-                 {Stock, RollupKind::Sum, RollupKind::Average, 0},
+                 {Price, RollupKind::Sum, RollupKind::LikeMeasure, 0},
                  {Last, RollupKind::Sum, RollupKind::LastPeriod, 0},
                  {First, RollupKind::Sum, RollupKind::FirstPeriod, 0},
                  {LowestOfTime, RollupKind::Sum, RollupKind::Minimum, 0},
-                 {Price, RollupKind::Sum, RollupKind::LikeMeasure, 0}}) {
+                 {Stock, RollupKind::Sum, RollupKind::Average, 0},
+                 {KnownStock, RollupKind::Sum, RollupKind::Average, 0},
+                 {MeanPrice, RollupKind::Sum, RollupKind::Average, 0},
+                 {WeighedStock, RollupKind::Sum, RollupKind::WeightedAverage, Count}}) {
+            const std::uint32_t flags = qmds::FlagMissing | (id == KnownStock ? MissingPeriodsDontCount : 0);
             const QmdsMeasure record{
-                id,    qmds::FlagMissing, 0, 0, static_cast<std::uint16_t>(rollup), static_cast<std::uint16_t>(time),
-                weight};
+                id, flags, 0, 0, static_cast<std::uint16_t>(rollup), static_cast<std::uint16_t>(time), weight};
             build_->done(qmdsmvInsertMeasure(build_->driver(), build_->connection(), &record));
         }
-        build_->done(qmdsmvSetMeasureCalculation(build_->driver(), build_->connection(), Price, R"("101" / "102")"));
+        for (const QmdsId price : {Price, MeanPrice})
+            build_->done(
+                qmdsmvSetMeasureCalculation(build_->driver(), build_->connection(), price, R"("101" / "102")"));
         const std::uint32_t rights = qmds::RightOpen;
-        build_->done(qmdsmvInsertClass(build_->driver(), build_->connection(), Class, &rights));
+        for (const QmdsId one : Classes)
+            build_->done(qmdsmvInsertClass(build_->driver(), build_->connection(), one, &rights));
         for (int i = 0; i < 2 && isPartitioned_; ++i) add(Places, rootOf(Places), 1 << 2);
         for (int i = 0; i < 15; ++i) add();
         commit();
@@ -90,16 +97,20 @@ class ChangingCube {
     // While it may be changed, and as readers see it.
     void expectCells() {
         model_.settle();
-        expectCells(build_->cube(), false);
+        expectCells(build_->cube(), 0);
         commit();
         EXPECT_EQ(ExaminerLog().examine(build_->cube()), "");
         build_->close();
         {
             ReadCube cube(*path_);
-            expectCells(*cube, false);
+            expectCells(*cube, 0);
             expectPart(*cube);
-            useClasses(*cube, {Class});
-            expectCells(*cube, true);
+            const unsigned classes = 1 + draw(3);
+            std::vector<QmdsId> ids;
+            for (unsigned i = 0; i < Classes.size(); ++i)
+                if (classes >> i & 1) ids.push_back(Classes[i]);
+            useClasses(*cube, ids);
+            expectCells(*cube, classes);
         }
         build_.emplace(CubeBuild::Existing(), *path_);
     }
@@ -180,15 +191,18 @@ class ChangingCube {
         model_.remove(id);
     }
     void filter() {
+        const unsigned number = draw(Classes.size()), bit = 1u << number;
         std::vector<QmdsId> ids;
         for (auto& [id, category] : model_.categories) {
             if (category.removed) continue;
-            category.filtered = category.dimension != Time && !category.parents.empty() && draw(10) == 0;
-            if (category.filtered) ids.push_back(id);
+            category.filtered &= ~bit;
+            if (category.dimension == Time || category.parents.empty() || draw(10) != 0) continue;
+            category.filtered |= bit;
+            ids.push_back(id);
         }
         ids.push_back(0);
-        say("filter " + words(ids));
-        build_->done(qmdsmvSetUserClassFilters(driver(), build_->connection(), Class, ids.data()));
+        say("filter " + std::to_string(number) + " " + words(ids));
+        build_->done(qmdsmvSetUserClassFilters(driver(), build_->connection(), Classes[number], ids.data()));
     }
     void addRow() {
         StructureModel::Row row{{regular(1), regular(2), regular(3)},
@@ -211,7 +225,7 @@ class ChangingCube {
         model_ = committed_;
     }
 
-    void expectCells(CubeConnection& cube, bool hides) {
+    void expectCells(CubeConnection& cube, unsigned classes) {
         std::vector<QmdsId> lists[Dimensions];
         for (QmdsId dimension = 1; dimension <= Dimensions; ++dimension)
             for (const QmdsId id : model_.shown(dimension))
@@ -237,7 +251,7 @@ class ChangingCube {
         ASSERT_DONE(many.computeEach(each));
         unsigned wrong = 0;
         for (std::size_t i = 0; i < cells && wrong < 5; ++i) {
-            const Value expected = model_.value(asked[i][0], {asked[i][1], asked[i][2], asked[i][3]}, hides);
+            const Value expected = model_.value(asked[i][0], {asked[i][1], asked[i][2], asked[i][3]}, classes);
             const auto isRight = [&](const QmdsValue& value) {
                 return value.state == expected.state &&
                        (value.state != State::Number ||
@@ -247,23 +261,23 @@ class ChangingCube {
             const QmdsValue alone = i % 7 == 0 ? cellOf(cube, asked[i]) : each[i];
             if (isRight(alone) && isRight(listed[i]) && isRight(each[i])) continue;
             ++wrong;
-            ADD_FAILURE() << words(asked[i]) << (hides ? "hidden" : "") << (cube.isUpdatable() ? "updatable" : "")
+            ADD_FAILURE() << words(asked[i]) << "classes " << classes << (cube.isUpdatable() ? "updatable" : "")
                           << ": alone " << shown(alone) << ", listed " << shown(listed[i]) << ", each "
                           << shown(each[i]) << ", not state " << static_cast<int>(expected.state) << " "
                           << expected.number;
         }
-        expectEmptyLines(cube, lists, hides);
+        expectEmptyLines(cube, lists, classes);
     }
 
     // Places that have no row at any chosen period, and the other way round.
-    void expectEmptyLines(CubeConnection& cube, const std::vector<QmdsId> (&lists)[Dimensions], bool hides) {
+    void expectEmptyLines(CubeConnection& cube, const std::vector<QmdsId> (&lists)[Dimensions], unsigned classes) {
         const std::vector<QmdsId>&places = lists[Places - 1], &periods = lists[Time - 1];
         std::vector<std::uint8_t> expected[] = {std::vector<std::uint8_t>(places.size(), 2),
                                                 std::vector<std::uint8_t>(periods.size(), 2)};
         const QmdsId product = any(1);
         for (std::size_t i = 0; i < places.size(); ++i)
             for (std::size_t j = 0; j < periods.size(); ++j)
-                if (model_.value(Sum, {product, places[i], periods[j]}, hides).state != State::Missing)
+                if (model_.value(Sum, {product, places[i], periods[j]}, classes).state != State::Missing)
                     expected[0][i] = expected[1][j] = 0;
         const auto axis = [](const std::vector<QmdsId>& ids) {
             std::vector<std::uint32_t> packed(ids.size() + 1);
@@ -300,7 +314,8 @@ class ChangingCube {
             QmdsId& id = ids[dimension - 1];
             if (!model_.isBelow(top, id)) id = top;
             for (ids[3] = Sum; ids[3] < Measures; ++ids[3]) {
-                if (ids[3] == Counted && dimension == 1) continue;
+                // It is left out where rows above the periods are those of other cells only.
+                if (ids[3] == MeanPrice && !(*part).measures.find(MeanPrice)) continue;
                 const QmdsValue expected = cellOf(cube, ids), value = cellOf(*part, ids);
                 EXPECT_TRUE(isSame(value, expected))
                     << "part " << top << " at " << words(ids) << ": " << shown(value) << ", not " << shown(expected);

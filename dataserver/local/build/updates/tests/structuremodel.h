@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <array>
+#include <functional>
 #include <map>
 #include <numeric>
 #include <set>
@@ -16,12 +17,30 @@ namespace local::testing {
 using qmds::RollupKind;
 using qmds::State;
 
-constexpr QmdsId Dimensions = 3, Places = 2, Time = 3, Level = 50, Class = 61;
+constexpr QmdsId Dimensions = 3, Places = 2, Time = 3, Level = 50;
+// User classes by the bits that stand for them here.
+constexpr std::array<QmdsId, 2> Classes = {61, 62};
 inline QmdsId rootOf(QmdsId dimension) {
     return dimension * 10000;
 }
 
-enum Measure : QmdsId { Sum = 101, Count, Lowest, Mean, Counted, Stock, Last, First, LowestOfTime, Price, Measures };
+enum Measure : QmdsId {
+    Sum = 101,
+    Count,
+    Lowest,
+    Mean,
+    Counted,
+    Price,
+    // These have another rollup along time.
+    Last,
+    First,
+    LowestOfTime,
+    Stock,       // the mean of all periods
+    KnownStock,  // of those that have any
+    MeanPrice,
+    WeighedStock,
+    Measures
+};
 
 struct Value {
     State state = State::Missing;
@@ -36,9 +55,10 @@ class StructureModel {
     struct Category {
         QmdsId dimension;
         std::vector<QmdsId> children, parents;
-        bool counted = false, filtered = false;
-        bool special = false;  // only holds others, beside the tree
-        bool removed = false;  // its rows stay with those above
+        bool counted = false;
+        unsigned filtered = 0;  // by these classes
+        bool special = false;   // only holds others, beside the tree
+        bool removed = false;   // its rows stay with those above
     };
     struct Row {
         std::array<QmdsId, Dimensions> at;
@@ -118,27 +138,31 @@ class StructureModel {
     }
 
     using Cell = std::array<QmdsId, Dimensions>;
-    bool isFiltered(const Cell& cell) const {
-        return std::ranges::any_of(cell, [this](QmdsId id) {
-            return std::ranges::any_of(above_.at(id), [this](QmdsId one) { return categories.at(one).filtered; });
-        });
-    }
-    Value value(QmdsId measure, Cell cell, bool hides) const {
-        if (hides && isFiltered(cell)) return {State::Denied};
+    // Of several classes one that sees it is enough.
+    bool isHidden(QmdsId id, unsigned classes) const { return classes != 0 && (classes & ~filtersOf(id)) == 0; }
+    Value value(QmdsId measure, Cell cell, unsigned classes) const {
+        if (std::ranges::any_of(cell, [&](QmdsId id) { return isHidden(id, classes); })) return {State::Denied};
         const bool isLeaf = categories.at(cell[Time - 1]).children.empty();
-        if (measure == Price) {
-            const Value sum = value(Sum, cell, hides), count = value(Count, cell, hides);
-            return sum.state == State::Number ? valueOf(sum.number / count.number) : sum;
-        }
         if (measure == Last || measure == First) {
             while (const QmdsId next = endOf(cell[Time - 1], measure == Last)) cell[Time - 1] = next;
-            return value(Sum, cell, hides);
+            return value(Sum, cell, classes);
         }
-        if ((measure == Stock || measure == LowestOfTime) && !isLeaf) return alongTime(measure, cell, hides);
-        return ofRows(measure, cell, hides, false);
+        return measure >= LowestOfTime && !isLeaf ? alongTime(measure, cell, classes)
+                                                  : ofRows(measure, cell, classes, false);
     }
 
   private:
+    unsigned filtersOf(QmdsId id) const {
+        unsigned filters = 0;
+        for (const QmdsId one : above_.at(id)) filters |= categories.at(one).filtered;
+        return filters;
+    }
+    bool isHidden(const Row& row, unsigned classes) const {
+        unsigned filters = 0;
+        for (const QmdsId id : row.at) filters |= filtersOf(id);
+        return classes != 0 && (classes & ~filters) == 0;
+    }
+
     // The first or last period right below; 0: none.
     QmdsId endOf(QmdsId period, bool last) const {
         auto children = categories.at(period).children;
@@ -158,40 +182,55 @@ class StructureModel {
         return found;
     }
 
-    // Rows that belong to no single period are a part of the whole, but none of the periods.
-    Value alongTime(QmdsId measure, Cell cell, bool hides) const {
-        const auto periods = periodsOf(cell[Time - 1]);
-        std::vector<double> values, others;
-        for (const QmdsId period : periods) {
-            if (measure != LowestOfTime) break;
-            Cell one = cell;
-            one[Time - 1] = period;
-            const Value value = ofRows(Sum, one, hides, false);
-            if (value.state == State::Number) values.push_back(value.number);
-        }
-        if (!values.empty()) return valueOf(std::ranges::min(values));
+    // Rows that belong to no single period are a part of the whole, but none of the periods. What can't be added up,
+    // such as a price, counts like that of one more period.
+    Value alongTime(QmdsId measure, Cell cell, unsigned classes) const {
+        const QmdsId top = cell[Time - 1];
+        const auto periods = periodsOf(top);
+        const auto isPeriod = [&](QmdsId id) { return std::ranges::find(periods, id) != periods.end(); };
+        struct Part {
+            double value, weight;
+        };
+        std::vector<Part> whole, others, rows;
+        const auto add = [&](std::vector<Part>& parts, QmdsId period, bool filedAtPeriod) {
+            cell[Time - 1] = period;
+            const Value value = ofRows(measure, cell, classes, filedAtPeriod);
+            if (value.state == State::Number)
+                parts.push_back({value.number, ofRows(Count, cell, classes, filedAtPeriod).number});
+        };
+        for (const QmdsId period : periods) add(whole, period, false);
         for (const auto& [id, category] : categories) {
-            if (category.dimension != Time || !above_.at(id).contains(cell[Time - 1])) continue;
-            Cell one = cell;
-            one[Time - 1] = id;
-            const Value value = ofRows(Sum, one, hides, true);
-            if (value.state != State::Number) continue;
-            (std::ranges::find(periods, id) == periods.end() ? others : values).push_back(value.number);
+            if (category.dimension != Time || !above_.at(id).contains(top)) continue;
+            add(rows, id, true);
+            // A removed period has left its rows to the one above it.
+            if (!isPeriod(id) && !(category.removed && std::ranges::any_of(category.parents, isPeriod)))
+                add(others, id, true);
         }
-        if (measure == LowestOfTime) return others.empty() ? Value() : valueOf(std::ranges::min(others));
-        values.insert(values.end(), others.begin(), others.end());
-        if (values.empty()) return {};
-        return valueOf(std::accumulate(values.begin(), values.end(), 0.0) / static_cast<double>(periods.size()));
+        if (rows.empty()) return {};
+        const auto sum = [](const std::vector<Part>& parts, auto of) {
+            return std::transform_reduce(parts.begin(), parts.end(), 0.0, std::plus(), of);
+        };
+        const auto values = [&](const std::vector<Part>& parts) { return sum(parts, std::mem_fn(&Part::value)); };
+        if (measure == LowestOfTime)
+            return valueOf(std::ranges::min(whole.empty() ? others : whole, {}, &Part::value).value);
+        if (measure == Stock) return valueOf(values(rows) / static_cast<double>(periods.size()));
+        if (measure == KnownStock)
+            return valueOf(values(rows) / static_cast<double>(std::max<std::size_t>(whole.size(), 1)));
+        if (measure == MeanPrice)
+            return valueOf((values(whole) + values(others)) / static_cast<double>(periods.size() + others.size()));
+        whole.insert(whole.end(), others.begin(), others.end());
+        return valueOf(sum(whole, [](const Part& part) { return part.value * part.weight; }) /
+                       sum(whole, std::mem_fn(&Part::weight)));
     }
 
-    Value ofRows(QmdsId measure, const Cell& cell, bool hides, bool filedAtPeriod) const {
+    Value ofRows(QmdsId measure, const Cell& cell, unsigned classes, bool filedAtPeriod) const {
         double sum = 0, count = 0, lowest = 1e9;
         std::set<QmdsId> counted;
         for (const Row& row : rows) {
             if (filedAtPeriod && row.at[Time - 1] != cell[Time - 1]) continue;
             bool isIn = true;
             for (std::size_t i = 0; i < Dimensions; ++i) isIn &= above_.at(row.at[i]).contains(cell[i]);
-            if (!isIn || (hides && isFiltered(row.at))) continue;
+            if (!isIn || isHidden(row, classes)) continue;
             sum += row.value * row.copies;
             count += row.copies;
             lowest = std::min<double>(lowest, row.value);
@@ -200,7 +239,8 @@ class StructureModel {
         }
         if (measure == Counted) return valueOf(static_cast<double>(counted.size()));
         if (count == 0) return {};
-        return valueOf(measure == Count ? count : measure == Lowest ? lowest : measure == Mean ? sum / count : sum);
+        const bool isMean = measure == Mean || measure == Price || measure == MeanPrice;
+        return valueOf(measure == Count ? count : measure == Lowest ? lowest : isMean ? sum / count : sum);
     }
 
     std::map<QmdsId, std::set<QmdsId>> above_;
