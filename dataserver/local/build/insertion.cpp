@@ -52,13 +52,16 @@ Result<> Insertion::begin(Way way) {
     if (cube_.partitions.empty()) cube_.partitions.append({});
     if (!holdsRows(cube_)) {
         cube_.main.content &= ~std::uint32_t{Content::CategoryCountIds};
-        const auto isCounted = [](const ValueColumn& column) { return column.stored == Stored::CountedCategory; };
-        if (std::ranges::any_of(plan_.columns(), isCounted) && !wantsSmallCounts())
-            cube_.main.content |= Content::CategoryCountIds;
+        if (countsCategories() && !wantsSmallCounts()) cube_.main.content |= Content::CategoryCountIds;
     }
     writeAt_ = RowBuffer::bestRows(numbers_.size(), row_.size());
     way_ = way;
     return {};
+}
+
+bool Insertion::countsCategories() const {
+    const auto isCounted = [](const ValueColumn& column) { return column.stored == Stored::CountedCategory; };
+    return std::ranges::any_of(plan_.columns(), isCounted);
 }
 
 Result<> Insertion::number(const std::uint32_t* categories) {
@@ -171,16 +174,15 @@ bool Insertion::hasOnePartition() const {
            std::ranges::none_of(categories_, &RowCategories::hasSpecials);
 }
 
-Result<> Insertion::insertStored(RowBuffer& rows, bool countedIds) {
+Result<> Insertion::insertStored(RowBuffer& rows) {
     TRY(begin(Way::Single));
     if (rows.columns() != row_.size()) return fail(Error::MeasureColumnsWrong, Location::InsertData);
-    if (countedIds) cube_.main.content |= Content::CategoryCountIds;
+    if (countsCategories()) cube_.main.content |= Content::CategoryCountIds;
     for (std::size_t i = 0; i < categories_.size(); ++i)
         for (std::uint32_t& category : rows.categories(i)) {
             category = TRY(categories_[i].number(category));
         }
-    const auto isCounted = [](const ValueColumn& column) { return column.stored == Stored::CountedCategory; };
-    if (hasOnePartition() && (countedIds || std::ranges::none_of(plan_.columns(), isCounted))) {
+    if (hasOnePartition()) {
         auto whole = TRY(target(0, 0));
         whole->rows.append(rows);
         waiting_ += rows.rows();
@@ -189,7 +191,6 @@ Result<> Insertion::insertStored(RowBuffer& rows, bool countedIds) {
     for (std::size_t row = 0; row < rows.rows(); ++row) {
         for (std::size_t i = 0; i < numbers_.size(); ++i) numbers_[i] = rows.categories(i)[row];
         for (std::size_t column = 0; column < row_.size(); ++column) row_[column] = rows.value(column, row);
-        if (!countedIds) TRY(countCategories());
         TRY(appendDetail());
     }
     return {};

@@ -35,8 +35,8 @@ class Insertion {
     // One category for each dimension but that of the measures, one value for each measure.
     Result<> insert(const std::uint32_t* categories, const QmdsValue* values);
     // Detail rows with their values as another cube's columns keep them; categories are ids, and become numbers. A
-    // column of counted categories holds their ids, or, without `countedIds`, any number where the row counts.
-    Result<> insertStored(RowBuffer& rows, bool countedIds);
+    // column of counted categories holds their ids.
+    Result<> insertStored(RowBuffer& rows);
     // `height` tells how often the rows were summed up: 0 in the finest partitions, the most in the one without head.
     Result<> insert(std::uint16_t height, std::uint32_t head, const std::uint32_t* categories, const QmdsValue* values);
     Result<> insert(std::uint16_t height, std::uint32_t head, const QmdsRows& rows);
@@ -84,6 +84,7 @@ class Insertion {
     bool fillIn(const QmdsRows& rows, std::size_t at);
     void noteFiled(std::uint32_t category);
     Result<> number(const std::uint32_t* categories);
+    bool countsCategories() const;
     Result<> countCategories();
     Result<> checkSpecials() const;
     Result<> findRoute();

@@ -9,6 +9,7 @@
 #include "dataserver/cubestore/checksum.h"
 #include "dataserver/local/context.h"
 #include "dataserver/local/engine/blockruns.h"
+#include "dataserver/local/engine/countedcategories.h"
 #include "dataserver/local/engine/uppertotals.h"
 #include "dataserver/local/virtual/virtualcube.h"
 
@@ -131,25 +132,6 @@ Result<Total> StoredCells::total(const RowQuery& query) {
 
 namespace {
 
-// The categories of a level that rows belong to, by the category at which a row is filed.
-class CountedCategories {
-  public:
-    static Result<CountedCategories> make(CubeConnection& cube, const RowOwners& owners, std::uint32_t level) {
-        CountedCategories counted;
-        counted.ofOwner_.resize(owners.owners());
-        for (std::size_t owner = 1; owner < owners.owners(); ++owner)
-            for (const std::uint32_t id : owners.above(owner)) {
-                auto category = TRY(cube.categories.get(id));
-                if (category.level == level) counted.ofOwner_[owner].push_back(id);
-            }
-        return counted;
-    }
-    const std::vector<std::uint32_t>& of(std::size_t owner) const { return ofOwner_[owner]; }
-
-  private:
-    std::vector<std::vector<std::uint32_t>> ofOwner_;
-};
-
 using Ids = std::unordered_set<std::uint32_t>;
 
 // The rows hold the ids themselves.
@@ -168,15 +150,14 @@ void addStoredIds(const MeasureColumns::Block& block, const RowSet& rows, Ids& i
     }
 }
 
-void addOwners(const RowOwners& owners, const CountedCategories& counted, std::size_t firstRow, const RowSet& rows,
-               Ids& ids) {
-    owners.visit([&](const auto& numbers) {
+void addOwners(const CountedCategories& counted, std::size_t firstRow, const RowSet& rows, Ids& ids) {
+    counted.owners().visit([&](const auto& numbers) {
         std::size_t last = 0;
         for (unsigned word = rows.first; word < rows.last; ++word)
             for (Word left = rows.words[word]; left != 0; left &= left - 1) {
                 const std::size_t owner =
                     numbers[firstRow + word * WordRows + static_cast<unsigned>(std::countr_zero(left))];
-                if (owner != last) ids.insert(counted.of(owner).begin(), counted.of(owner).end());
+                if (owner != last) ids.insert(counted.ofOwner(owner).begin(), counted.ofOwner(owner).end());
                 last = owner;
             }
     });
@@ -207,11 +188,10 @@ Result<StoredCells::Counted> StoredCells::countedCategories(const RowQuery& quer
         auto selection = TRY(select(query, part));
         auto values = TRY(columns_.values(query.column, part.piece));
         if (values->isEmpty() && !selection.mayDeny()) continue;
-        std::shared_ptr<const RowOwners> owners;
-        CountedCategories counted;
+        std::optional<CountedCategories> counted;
         if (!storedIds) {
-            owners = TRY(columns_.owners(level->dimension, part.piece));
-            counted = TRY(CountedCategories::make(cube_, *owners, level->id));
+            auto owners = TRY(columns_.owners(level->dimension, part.piece));
+            counted = TRY(CountedCategories::make(cube_, std::move(owners), level->id));
         }
         runBlocks(selection.blocks(), [&](std::span<const std::uint16_t> blocks, unsigned worker) {
             RowSet rows;
@@ -228,7 +208,7 @@ Result<StoredCells::Counted> StoredCells::countedCategories(const RowQuery& quer
                 else if (storedIds)
                     addStoredIds<std::int64_t>(stored, rows, found[worker]);
                 else
-                    addOwners(*owners, counted, block * std::size_t{cubestore::BlockRows}, rows, found[worker]);
+                    addOwners(*counted, block * std::size_t{cubestore::BlockRows}, rows, found[worker]);
             }
             if (denied) denies = true;
         });

@@ -16,10 +16,6 @@ namespace {
 
 constexpr std::uint16_t SpecialFolder = 65535;
 
-bool isCategoryCount(const MeasureRecord& measure) {
-    return measure.rollup == static_cast<std::uint16_t>(qmds::RollupKind::CategoryCount);
-}
-
 bool dropsEmptyCategories() {
     constexpr std::int64_t Counted = 0xFFFF;
     return (qmds::iniFile().number(qmds::DataServerSection, "DropEmptyCategoriesFromSubcube", 0) & Counted) != 0;
@@ -160,20 +156,12 @@ Result<> SubcubePlan::keepControl(std::span<const std::size_t> members) {
 }
 
 // Averages over time count periods without values, and other time states and rates look at each single period.
-// Categories are counted by their rows, unless the rows name them.
 void SubcubePlan::findNeeds() {
+    const auto isAlike = [this](const Measure& kept) { return isAlikeInTime(cube_->measures[kept.place]); };
     for (Dimension& dimension : dimensions_) {
-        const DimensionEntry& entry = cube_->dimensions[dimension.place];
-        const bool isTime = (entry.flags & qmds::FlagTimeDimension) != 0;
-        if (isTime && cube_->main.storedExchangeRates > 0) dimension.needs = Needs::All;
-        for (const Measure& kept : measures_) {
-            const MeasureEntry& measure = cube_->measures[kept.place];
-            const LevelEntry* counted = isCategoryCount(measure) ? cube_->levels.find(measure.countedLevel()) : nullptr;
-            if (isTime && !isAlikeInTime(measure))
-                dimension.needs = Needs::All;
-            else if (counted && counted->dimension == entry.id && !(cube_->main.content & Content::CategoryCountIds))
-                dimension.needs = std::max(dimension.needs, Needs::AllWithRows);
-        }
+        if (!(cube_->dimensions[dimension.place].flags & qmds::FlagTimeDimension)) continue;
+        if (cube_->main.storedExchangeRates > 0 || !std::ranges::all_of(measures_, isAlike))
+            dimension.needs = Needs::All;
     }
 }
 

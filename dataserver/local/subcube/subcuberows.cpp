@@ -1,8 +1,10 @@
 // The rows of a subcube. They are read from the source's columns, 64 at a time, and inserted as detail rows.
 #include <algorithm>
 #include <array>
+#include <map>
 
 #include "dataserver/local/build/insertion.h"
+#include "dataserver/local/engine/countedcategories.h"
 #include "dataserver/local/subcube/lanes.h"
 #include "dataserver/local/subcube/subcubewriter.h"
 #include "platform/threads/workpool.h"
@@ -35,11 +37,30 @@ std::vector<std::uint32_t> placesOf(const RowOwners& owners, const SubcubePlan& 
     return places;
 }
 
+using Counted = std::map<std::size_t, CountedCategories>;  // by column of the subcube
+
+// What the columns of category counts count in a piece. Nothing where the rows name it themselves. The subcube's rows
+// always do, since it may lack some of these categories.
+Result<Counted> countedIn(CubeConnection& source, const DetailPiece& piece) {
+    Counted counted;
+    if (source.main.content & Content::CategoryCountIds) return counted;
+    for (const RowStream& stream : piece.streams)
+        for (const RowStream::Column& column : stream.columns()) {
+            const ValueColumn& stored = column.column->stored;
+            if (stored.stored != Stored::CountedCategory || counted.contains(column.column->place)) continue;
+            const LevelEntry* level = source.levels.find(source.measures.find(stored.owner)->countedLevel());
+            if (!level) return fail(Error::NoCountedLevel, Location::Subcube, stored.owner);
+            auto owners = TRY(cellsOf(source).stored().columns().owners(level->dimension, piece.piece));
+            counted.emplace(column.column->place, TRY(CountedCategories::make(source, std::move(owners), level->id)));
+        }
+    return counted;
+}
+
 // The rows of a piece as the subcube files them.
 class PieceRows {
   public:
-    PieceRows(const DetailPiece& piece, const SubcubePlan& plan, const Lanes& lanes)
-        : piece_(piece), columns_(lanes.columns) {
+    PieceRows(const DetailPiece& piece, const SubcubePlan& plan, const Lanes& lanes, Counted counted)
+        : piece_(piece), columns_(lanes.columns), counted_(std::move(counted)) {
         for (const RowStream& stream : piece.streams) {
             auto& places = places_.emplace_back();
             for (std::size_t i = 0; i < plan.dimensions().size(); ++i)
@@ -51,7 +72,7 @@ class PieceRows {
     Result<> read(unsigned block, std::vector<DetailReader>& readers, RowBuffer& rows) const {
         const std::size_t dimensions = piece_.owners.size();
         std::vector<std::array<std::uint32_t, WordRows>> owners(dimensions);
-        Waiting waiting{std::vector<std::uint32_t>(dimensions), std::vector<StoredValue>(columns_)};
+        Waiting waiting{std::vector<std::uint32_t>(dimensions), std::vector<StoredValue>(columns_), {}};
         std::vector<std::uint32_t> categories(dimensions);
         unsigned known = BlockWords;
         return forEachRow(readers, block, [&](unsigned word, unsigned bit) -> Result<> {
@@ -68,6 +89,10 @@ class PieceRows {
                 const auto& columns = readers[number].stream().columns();
                 for (std::size_t i = 0; i < columns.size(); ++i)
                     waiting.values[columns[i].column->place] = readers[number].value(i, bit);
+                for (const auto& [column, categories] : counted_)
+                    if (waiting.values[column].present())
+                        waiting.counted[column] =
+                            categories.ofRow(block * std::size_t{cubestore::BlockRows} + word * WordRows + bit);
             }
             if (waiting.any) waiting.flush(rows);
             return {};
@@ -78,17 +103,29 @@ class PieceRows {
     struct Waiting {
         std::vector<std::uint32_t> categories;
         std::vector<StoredValue> values;
+        std::map<std::size_t, std::span<const std::uint32_t>> counted;  // by column
         bool any = false;
 
+        // A row names one counted category of each column. Further ones get rows that have nothing else.
         void flush(RowBuffer& rows) {
-            rows.append(categories, values);
-            std::ranges::fill(values, StoredValue{});
-            any = false;
+            for (any = true; any;) {
+                any = false;
+                for (auto& [column, ids] : counted) {
+                    if (!ids.empty() || values[column].present())
+                        values[column] = {ids.empty() ? 0 : ids.front(), qmds::State::Number};
+                    if (!ids.empty()) ids = ids.subspan(1);
+                    any |= !ids.empty();
+                }
+                rows.append(categories, values);
+                std::ranges::fill(values, StoredValue{});
+            }
+            counted.clear();
         }
     };
 
     const DetailPiece& piece_;
     const std::size_t columns_;
+    const Counted counted_;
     std::vector<std::vector<std::vector<std::uint32_t>>> places_;  // for each stream and dimension, by owner
 };
 
@@ -98,14 +135,14 @@ class PieceRows {
 Result<> SubcubeWriter::writeRows() {
     auto lanes = TRY(lanesOf(source_, plan_));
     Insertion& insertion = target_.state<Insertion>();
-    const bool countedIds = (source_.main.content & Content::CategoryCountIds) != 0;
     const std::size_t dimensions = plan_.dimensions().size();
     const auto atOnce = static_cast<unsigned>(
         std::min(RowBuffer::bestRows(dimensions, lanes.columns) / cubestore::BlockRows, MostBlocksAtOnce));
     std::vector<RowBuffer> read(atOnce, RowBuffer(dimensions, lanes.columns));
     std::vector<Result<>> outcomes(atOnce);
     TRY(forEachPiece(source_, plan_, lanes, [&](const DetailPiece& piece) -> Result<> {
-        const PieceRows rows(piece, plan_, lanes);
+        auto counted = TRY(countedIn(source_, piece));
+        const PieceRows rows(piece, plan_, lanes, std::move(counted));
         for (unsigned first = 0; first < piece.piece.blocks(); first += atOnce) {
             if (!source_.goesOn(++steps_)) return fail(Error::Interrupted, Location::Subcube);
             const std::size_t count = std::min(piece.piece.blocks() - first, atOnce);
@@ -116,7 +153,7 @@ Result<> SubcubeWriter::writeRows() {
             });
             for (std::size_t number = 0; number < count; ++number) {
                 TRY(outcomes[number]);
-                if (read[number].rows() > 0) TRY(insertion.insertStored(read[number], countedIds));
+                if (read[number].rows() > 0) TRY(insertion.insertStored(read[number]));
             }
         }
         return {};
