@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <cerrno>
 #include <cstring>
+#include <random>
 
 #include "dataserver/cubestore/checkedpages.h"
 #include "dataserver/cubestore/checksum.h"
@@ -360,12 +361,25 @@ Result<void> CubeFile::startTransaction() {
     return {};
 }
 
+// Each commit leaves a number of its own. By it one is known again that reached the file although the disk failed: told
+// as failed, its rows would come twice.
 Result<void> CubeFile::commit() {
     TRY(checkWritable());
-    const std::string format = isNew_ && !isWhole_ ? "PRAGMA user_version=" + std::to_string(FileFormat) + "; " : "";
-    TRY(written(database_.execute(format + "COMMIT")));
+    const std::int64_t number = std::random_device{}();
+    std::string sql = "REPLACE INTO record VALUES (0, 0, " + std::to_string(number) + "); ";
+    if (isNew_ && !isWhole_) sql += "PRAGMA user_version=" + std::to_string(FileFormat) + "; ";
+    if (const auto done = written(database_.execute(sql + "COMMIT")); !done && !hasCommit(number)) return done;
     isWhole_ = true;
-    return named(database_.execute("BEGIN EXCLUSIVE"));
+    // Where no transaction begins, the next change is refused.
+    if (sqlite3_get_autocommit(database_.handle())) (void)database_.execute("BEGIN EXCLUSIVE");
+    return {};
+}
+
+bool CubeFile::hasCommit(std::int64_t number) {
+    if (!database_.execute("BEGIN EXCLUSIVE")) return false;
+    if (database_.integer("SELECT data FROM record WHERE kind = 0") == number) return true;
+    giveUp();
+    return false;
 }
 
 Result<void> CubeFile::rollback() {

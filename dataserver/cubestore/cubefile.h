@@ -2,7 +2,8 @@
 //
 // The file is an SQLite database with pages of 64 KB and two tables without row ids:
 //
-//     record (kind, key, data)                        all small records, such as categories and texts
+//     record (kind, key, data)                        all small records, such as categories and texts; kind 0: the
+//                                                     number of the last commit
 //     bitmap (owner, plane, partition, "group", data) the values: which rows have which bit, for all rows of a cube
 //
 // A record that callers hand over begins with its key. That becomes the column `key`, as a number when it has at most
@@ -143,6 +144,7 @@ class CubeFile {
         return named(std::move(result));
     }
     void giveUp();
+    bool hasCommit(std::int64_t number);  // then the next transaction has begun
     platform::Result<void> clear();
     platform::Result<bool> change(platform::Statement& statement);  // whether a row was changed
     // The statement stands on the record's row. Null: there is none.

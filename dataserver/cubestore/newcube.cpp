@@ -50,10 +50,10 @@ Result<void> takePlace(const std::string& path) {
         isEmptyFile ? std::rename(from.c_str(), path.c_str()) == 0 : renameToFreeName(from.c_str(), path.c_str());
     if (!moved && errno == EEXIST) return fail(storageFailure(AlreadyExists, path));
     if (!moved) return fail(storageFailure(FileFailed, path, std::strerror(errno)));
+    // Should a power cut undo it, the cube is found under its old name.
     const std::string folder = platform::splitPath(path).folder;
-    return platform::flushFolder(folder.empty() ? "." : folder).map_error([&](const platform::Failure& failure) {
-        return storageFailure(FileFailed, path, failure.text);
-    });
+    (void)platform::flushFolder(folder.empty() ? "." : folder);
+    return {};
 }
 
 Result<void> endCreation(const std::string& path, Remove remove) {

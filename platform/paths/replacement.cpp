@@ -119,8 +119,10 @@ Result<void> replaceFiles(const std::string& main) {
         if (!files.hasMoved()) files.unmark();
         return fail(std::move(failure));
     }
+    // They are in their places, whatever comes of it: who was told of a failure would do his changes again.
     const std::string folder = splitPath(main).folder;
-    return flushFolder(folder.empty() ? "." : folder);
+    (void)flushFolder(folder.empty() ? "." : folder);
+    return {};
 }
 
 bool isReplacing(const std::string& main) {

@@ -216,14 +216,6 @@ Result<> checkPartitionFiles(const CubeConnection& cube) {
     return {};
 }
 
-// Whether a commit that failed has reached the file all the same. Then its next transaction begins.
-bool hasCommit(const StorageFile& file, const PartitionFilesRecord& wanted) {
-    if (wanted.files < 2) return false;
-    PartitionFilesRecord found;
-    return file.call(&StorageOps::GetApplication60, Location::Header, found) && found.commit == wanted.commit &&
-           file.call(&StorageOps::Rollback, Location::Rollback);
-}
-
 // ---- Settings
 
 void readOptions(CubeConnection& cube, std::uint32_t cacheKilobytes) {
@@ -424,7 +416,7 @@ Result<> commitStorage(CubeConnection& cube) {
         return file.call(&StorageOps::Commit, Location::Commit);
     };
     for (const auto& file : cube.partitionFiles) TRY(commit(file));
-    if (const auto done = commit(cube.file); !done && !hasCommit(cube.file, files)) return done;
+    TRY(commit(cube.file));
     cube.files = files;
     return startTransactions(cube);
 }

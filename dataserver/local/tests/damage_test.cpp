@@ -58,7 +58,7 @@ struct Record {
 
 std::vector<Record> allRecords(const std::string& path) {
     auto database = platform::Database::open(path, platform::OpenMode::Read);
-    auto query = database->prepare("SELECT kind, key FROM record");
+    auto query = database->prepare("SELECT kind, key FROM record WHERE kind > 0");
     std::vector<Record> records;
     while (query->step().value_or(false))
         records.push_back({RecordKind(query->integer(0)), static_cast<std::uint64_t>(query->integer(1))});

@@ -11,6 +11,7 @@
 #include "dataserver/api/qmds.h"
 #include "dataserver/cubestore/tests/failingdisk.h"
 #include "dataserver/local/build/tests/thingscube.h"
+#include "dataserver/local/check/tests/soundcube.h"
 #include "platform/threads/tests/quietfork.h"
 
 namespace local::testing {
@@ -173,9 +174,13 @@ TEST(CubeOfSeveralFiles, HasAllOfACommitOrNothing) {
     EXPECT_EQ(total(*path), 6);
 }
 
-// One and Two have partitions of their own, so their rows go to different files. Returns whether it could be stored.
-bool makeDividedCube(const std::string& path, FailingDisk* disk = nullptr, int write = 0, DiskFault fault = {}) {
-    CubeBuild build(path, ";MultiFile=4");
+constexpr const char* SeveralFiles = ";MultiFile=4";
+
+// One and Two have partitions of their own, so their rows may go to different files. Returns whether it could be
+// stored.
+bool makeDividedCube(const std::string& path, const char* options = SeveralFiles, FailingDisk* disk = nullptr,
+                     int write = 0, DiskFault fault = {}) {
+    CubeBuild build(path, options);
     build.dimension(Things, AllThings);
     build.dimension(CubeBuild::Measures, CubeBuild::AllMeasures, qmds::FlagMeasure);
     for (const QmdsId id : {One, Two}) build.category(id, Things, AllThings, 1 << 2);
@@ -251,17 +256,54 @@ INSTANTIATE_TEST_SUITE_P(Disk, EachWriteFails,
                          ::testing::Values(DiskFault::Full, DiskFault::Refused, DiskFault::Unconfirmed,
                                            DiskFault::Killed));
 
-TEST_P(EachWriteFails, AnUpdateOfSeveralFilesIsStoredOrNot) {
+TEST_P(EachWriteFails, AnUpdateIsStoredOrNot) {
+    for (const char* options : {"", SeveralFiles}) {
+        const NewPath path;
+        ASSERT_TRUE(makeDividedCube(*path, options));
+        progress.certain = progress.tried = 2;
+        forEachWrite([&](int write, DiskFault fault) { addRowsOnFailingDisk(*path, write, fault, progress); },
+                     [&](bool wasKilled) {
+                         const double found = total(*path);
+                         ASSERT_TRUE(found == progress.certain || (wasKilled && found == progress.tried))
+                             << options << ": " << found << " rows instead of " << progress.certain;
+                         progress.certain = static_cast<int>(found);
+                     });
+    }
+}
+
+// Its rows stay with both things above it.
+TEST_P(EachWriteFails, ACategoryIsRemovedOrThere) {
+    constexpr QmdsId First = 100, Last = 200;
     const NewPath path;
-    ASSERT_TRUE(makeDividedCube(*path));
-    progress.certain = progress.tried = 2;
-    forEachWrite([&](int write, DiskFault fault) { addRowsOnFailingDisk(*path, write, fault, progress); },
-                 [&](bool wasKilled) {
-                     const double found = total(*path);
-                     ASSERT_TRUE(found == progress.certain || (wasKilled && found == progress.tried))
-                         << found << " rows instead of " << progress.certain;
-                     progress.certain = static_cast<int>(found);
-                 });
+    {
+        CubeBuild build(*path);
+        addStructure(build);
+        for (QmdsId id = First; id < Last; ++id) {
+            build.category(id, Things, One);
+            build.done(qmdsmvInsertDrill(build.driver(), build.connection(), Two, id, 0));
+            build.row({id}, {QmdsValue::int32(1)});
+        }
+        build.close();
+    }
+    QmdsId next = First;
+    const auto remove = [&](int write, DiskFault fault) {
+        FailingDisk disk;
+        CubeBuild build(CubeBuild::Existing(), *path);
+        disk.failAt(write, fault);
+        progress.certain = qmdsmvDeleteCategory(build.driver(), build.connection(), next) == qmds::StatusOk &&
+                           qmdsmvCommit(build.driver(), build.connection()) == qmds::StatusOk;
+        progress.hasFailed = disk.hasFailed();
+        disk.mend();
+    };
+    forEachWrite(remove, [&](bool wasKilled) {
+        ReadCube cube(*path);
+        const bool isThere = (*cube).categories.get(next).has_value();
+        ASSERT_TRUE(wasKilled || isThere != (progress.certain != 0));
+        next += isThere ? 0 : 1;
+        ASSERT_LT(next, Last);
+        for (const QmdsId id : {AllThings, One, Two}) ASSERT_EQ(total(*path, id), Last - First) << id;
+    });
+    expectSound(*path);
 }
 
 TEST_P(EachWriteFails, ANewCubeOfSeveralFilesIsWholeOrNotThere) {
@@ -270,7 +312,7 @@ TEST_P(EachWriteFails, ANewCubeOfSeveralFilesIsWholeOrNotThere) {
     const auto make = [&](int write, DiskFault fault) {
         FailingDisk disk;
         progress.certain = 0;
-        progress.certain = makeDividedCube(*path, &disk, write, fault) ? 2 : 0;
+        progress.certain = makeDividedCube(*path, SeveralFiles, &disk, write, fault) ? 2 : 0;
         progress.hasFailed = disk.hasFailed();
     };
     forEachWrite(make, [&](bool wasKilled) {
