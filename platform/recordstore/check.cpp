@@ -1,6 +1,7 @@
 #include <algorithm>
 #include <atomic>
 #include <cstring>
+#include <utility>
 
 #include "platform/recordstore/storedata.h"
 #include "platform/threads/workpool.h"
@@ -60,26 +61,74 @@ bool isSound(StoreData& store, Number number, const Field& field) {
     return true;
 }
 
-}  // namespace
-
-std::string faultOf(StoreData& store) {
-    std::atomic<Number> worst{~Number{0}};
+// The lowest number for which isWrong(page, number) holds among the live records, on all cores; None: there is none.
+constexpr Number None = ~Number{0};
+template <class IsWrong>
+Number firstWrong(StoreData& store, IsWrong isWrong) {
+    std::atomic<Number> worst{None};
     const auto check = [&](std::size_t piece, unsigned) {
         const std::size_t end = std::min((piece + 1) * PagesPerPiece, store.pages.size());
         for (std::size_t index = piece * PagesPerPiece; index < end; ++index) {
             const Page& page = store.pages[index];
-            const RecordType* type = recordType(typeOf(page));
-            for (Number slot = 0; type && slot < page.capacity; ++slot) {
+            for (Number slot = 0; slot < page.capacity; ++slot) {
                 const auto number = static_cast<Number>(index << detail::SlotBits | slot);
-                const auto sound = [&](const Field& field) { return isSound(store, number, field); };
-                if (!page.isLive(slot) || std::ranges::all_of(type->fields, sound)) continue;
+                if (!page.isLive(slot) || !isWrong(page, number)) continue;
                 for (Number known = worst; number < known && !worst.compare_exchange_weak(known, number);) {
                 }
             }
         }
     };
     platform::WorkPool::shared().run((store.pages.size() + PagesPerPiece - 1) / PagesPerPiece, check);
-    if (worst == ~Number{0}) return {};
+    return worst;
+}
+
+// A text that one record owns, and an interned one that more records have than it counts, would go while others still
+// need it. One that counts too many only stays: unknown records of a newer version may have it.
+Number wronglyCountedText(StoreData& store) {
+    constexpr std::uint32_t Owned = 1u << 30;
+    std::vector<std::uint32_t> counterOf(store.pages.size());
+    std::uint32_t texts = 0;
+    for (std::size_t index = 0; index < store.pages.size(); ++index)
+        if (store.pages[index].lineage[0] == TextType)
+            counterOf[index] = std::exchange(texts, texts + detail::SlotsPerPage);
+    std::vector<std::atomic<std::uint32_t>> uses(texts);
+    const auto counter = [&](Number text) -> std::atomic<std::uint32_t>& {
+        return uses[counterOf[text >> detail::SlotBits] + StoreData::slotOf(text)];
+    };
+    const Number sharesOwned = firstWrong(store, [&](const Page& page, Number number) {
+        const RecordType* type = recordType(typeOf(page));
+        bool shares = false;
+        for (std::size_t i = 0; type && i < type->fields.size(); ++i) {
+            const Field& field = type->fields[i];
+            if (field.kind != FieldKind::Text && field.kind != FieldKind::Tag) continue;
+            const std::uint32_t use = field.kind == FieldKind::Text ? Owned : 1;
+            for (std::uint32_t element = 0; element < field.count; ++element)
+                if (const auto to =
+                        valueAt<Number>(page.record(StoreData::slotOf(number)) + field.offset + element * field.size))
+                    shares |= counter(to).fetch_add(use, std::memory_order_relaxed) >= Owned;
+        }
+        return shares;
+    });
+    if (sharesOwned != None) return sharesOwned;
+    return firstWrong(store, [&](const Page& page, Number number) {
+        if (page.lineage[0] != TextType) return false;
+        const std::uint32_t found = counter(number), counted = store.text(number).uses;
+        return found >= Owned ? found > Owned || counted != 0 : found > counted;
+    });
+}
+
+}  // namespace
+
+std::string faultOf(StoreData& store) {
+    const Number worst = firstWrong(store, [&store](const Page& page, Number number) {
+        const RecordType* type = recordType(typeOf(page));
+        const auto sound = [&](const Field& field) { return isSound(store, number, field); };
+        return type && !std::ranges::all_of(type->fields, sound);
+    });
+    if (worst == None) {
+        const Number text = wronglyCountedText(store);
+        return text == None ? std::string() : "the uses of text " + std::to_string(text);
+    }
     const RecordType& type = *recordType(typeOf(store.pageOf(worst)));
     const auto bad = std::ranges::find_if(type.fields, [&](const Field& f) { return !isSound(store, worst, f); });
     return type.name + " " + std::to_string(worst) + ", " + std::string(bad->name);

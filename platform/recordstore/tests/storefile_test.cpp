@@ -242,5 +242,21 @@ TEST_F(StoreFileTest, ATypesDamagedFieldsAreFound) {
     }
 }
 
+// A text would go while others still have it.
+TEST_F(StoreFileTest, WrongCountsOfSharedTextsAreFound) {
+    const auto open = [this] {
+        const auto store = Store::open(path, OpenMode::Read);
+        return store ? std::string() : store.error().text;
+    };
+    makeBank(20);
+    EXPECT_EQ(open(), "");
+    {
+        const auto store = Store::open(path, OpenMode::Write);
+        releaseTag(findTag("owner 3"));
+        ASSERT_TRUE((*store)->commit());
+    }
+    EXPECT_NE(open().find("damaged (the uses of text"), std::string::npos) << open();
+}
+
 }  // namespace
 }  // namespace recordstore
