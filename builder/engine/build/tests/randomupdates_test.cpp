@@ -40,7 +40,7 @@ class RandomUpdates {
   public:
     explicit RandomUpdates(unsigned seed) : random_(seed) {
         build_.source("Structure", {"Line", "Size", "Product"}, structure());
-        build_.source("Sales", {"Date", "Product", "Store", "Value"}, "Date,Product,Store,Value\n");
+        build_.source("Sales", {"Date", "Product", "Store", "Value", "Weight"}, Titles);
         products_ = makeDimension("Products", {"Line", "Product"});
         const Ref<Level> product = level(products_, "Product");
         EXPECT_EQ(LevelSetUnique(product, true), MessageId::None);
@@ -66,8 +66,8 @@ class RandomUpdates {
         for (unsigned i = 0, count = 1 + draw(60); i < count; ++i)
             rows += std::to_string(20230101 + draw(2) * 10000 + draw(12) * 100 + draw(28)) + ",P" +
                     std::to_string(draw(8)) + ",S" + std::to_string(draw(3)) + "," +
-                    (draw(10) ? std::to_string(draw(200)) : "") + "\n";
-        write("Sales", "Date,Product,Store,Value\n" + rows);
+                    (draw(10) ? std::to_string(draw(200)) : "") + "," + std::to_string(1 + draw(5)) + "\n";
+        write("Sales", Titles + rows);
         all_ += rows;
         if (draw(2)) write("Structure", structure());
         if (draw(3) == 0) changeModel();
@@ -75,7 +75,7 @@ class RandomUpdates {
     }
 
     void expectFiguresOfAWholeBuild() {
-        write("Sales", "Date,Product,Store,Value\n" + all_);
+        write("Sales", Titles + all_);
         const Ref<Cube> whole = makeCube("Whole", build_.model.file("whole.mdc"));
         build(whole);
         const std::string path = build_.model.file("whole.mdc");
@@ -102,13 +102,14 @@ class RandomUpdates {
         const auto products = expectSameCategories(grown, fresh, "Products"),
                    dates = expectSameCategories(grown, fresh, "Dates"),
                    stores = expectSameCategories(grown, fresh, "Stores");
-        for (const char* measure : Measures)
+        for (const std::string& measure : measures_)
             for (const std::string& product : products)
                 for (const std::string& date : dates) {
                     const std::string& store = stores[draw(static_cast<unsigned>(stores.size()))];
                     const std::vector<std::pair<const char*, const char*>> place{
                         {"Products", product.c_str()}, {"Dates", date.c_str()}, {"Stores", store.c_str()}};
-                    const std::string found = grown.cell(measure, place), expected = fresh.cell(measure, place);
+                    const std::string found = grown.cell(measure.c_str(), place),
+                                      expected = fresh.cell(measure.c_str(), place);
                     const bool isSame =
                         found == expected || std::abs(std::atof(found.c_str()) - std::atof(expected.c_str())) < 1e-4;
                     EXPECT_TRUE(isSame) << measure << " of " << product << " " << date << " " << store << ": " << found
@@ -116,7 +117,7 @@ class RandomUpdates {
                 }
     }
 
-    static constexpr const char* Measures[] = {"Sum", "Mean", "Least", "Stock", "Last", "Entries", "Lines", "Price"};
+    inline static const std::string Titles = "Date,Product,Store,Value,Weight\n";
 
     unsigned draw(unsigned choices) { return static_cast<unsigned>(random_() % choices); }
     void write(const std::string& source, const std::string& rows) const {
@@ -135,22 +136,29 @@ class RandomUpdates {
         return rows;
     }
 
+    // Any rollup with any other along time, as far as the model takes them together.
     void addMeasures() {
-        const auto add = [](const char* name, Rollup rollup, TimeRollup time) {
+        const auto add = [this](const std::string& name, Rollup rollup, TimeRollup time, const char* weight = "",
+                                const char* column = "Value") {
             MeasureSettings settings;
             settings.rollup = rollup;
             settings.timeRollup = time;
+            settings.weight = weight;
             settings.storage = MeasureStorage::Float64;
             settings.decimals = 2;
             settings.missingValue = MissingValue::NotAvailable;
-            EXPECT_TRUE(makeMeasure(name, "Value", settings)) << name;
+            if (makeMeasure(name, column, settings)) measures_.push_back(name);
         };
         add("Sum", Rollup::Sum, TimeRollup::Default);
-        add("Mean", Rollup::Average, TimeRollup::Default);
-        add("Least", Rollup::Minimum, TimeRollup::Default);
-        add("Stock", Rollup::Sum, TimeRollup::Average);
-        add("Last", Rollup::Sum, TimeRollup::Last);
         add("Entries", Rollup::Count, TimeRollup::Default);
+        add("Weight", Rollup::Sum, TimeRollup::Default, "", "Weight");
+        for (int i = 0; i < 8; ++i) {
+            const auto rollup = static_cast<Rollup>(1 + draw(static_cast<unsigned>(Rollup::Any)));
+            const auto time = static_cast<TimeRollup>(draw(1 + static_cast<unsigned>(TimeRollup::Summary)));
+            add("M" + std::to_string(i) + " " + std::to_string(static_cast<int>(rollup)) + " " +
+                    std::to_string(static_cast<int>(time)),
+                rollup, time, draw(3) ? "" : "Weight");
+        }
         MeasureSettings counts;
         counts.rollup = Rollup::CategoryCount;
         counts.countedLevel = level(products_, "Line");
@@ -159,6 +167,7 @@ class RandomUpdates {
         price.calculation = typed::calculation(
             "\"Sum\" / \"Entries\"", [](std::string_view name) { return Ref<Object>(MeasureFindByRpName(name)); });
         EXPECT_TRUE(makeMeasure("Price", {}, price)) << session().error.text();
+        measures_.insert(measures_.end(), {"Lines", "Price"});
     }
 
     void changeModel() {
@@ -196,6 +205,7 @@ class RandomUpdates {
     std::mt19937 random_;
     std::map<unsigned, std::pair<unsigned, unsigned>> places_;
     std::string all_;
+    std::vector<std::string> measures_;
     BuildModel build_;
     Ref<Dimension> products_;
     Ref<Cube> grown_;
