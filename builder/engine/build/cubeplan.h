@@ -84,6 +84,7 @@ class CubePlan {
     Ref<CubeDefinition> cube() const { return cube_; }
     bool isGroup() const { return isGroup_; }
     std::deque<DimensionPlan>& dimensions() { return dimensions_; }
+    const std::deque<DimensionPlan>& dimensions() const { return dimensions_; }
     const std::vector<MeasurePlan>& measures() const { return measures_; }
     const RecordLayout& layout() const { return layout_; }
     const MergeRules& rules() const { return rules_; }

@@ -26,16 +26,18 @@ Outcome cannotCreate(const std::string& path) {
 }
 
 // Where the file system can, both share their content until one of them changes.
-bool copyFile(const std::string& from, const std::string& to) {
+std::error_code copyFile(const std::string& from, const std::string& to) {
     std::error_code error;
     const int source = ::open(from.c_str(), O_RDONLY | O_CLOEXEC);
     const int copy = ::open(to.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0600);
     const bool shares = source >= 0 && copy >= 0 && ::ioctl(copy, FICLONE, source) == 0;
     if (source >= 0) ::close(source);
     if (copy >= 0) ::close(copy);
-    if (!shares) return fs::copy_file(from, to, fs::copy_options::overwrite_existing, error) && !error;
-    fs::permissions(to, fs::status(from, error).permissions(), error);
-    return !error;
+    if (shares)
+        fs::permissions(to, fs::status(from, error).permissions(), error);
+    else
+        fs::copy_file(from, to, fs::copy_options::overwrite_existing, error);
+    return error;
 }
 
 }  // namespace
@@ -62,8 +64,10 @@ Outcome CubeReplacement::beginWithCopy(const std::string& target) {
     std::vector<std::string> files = {target};
     for (std::size_t number = 1; fs::exists(partitionFile(target, number)); ++number)
         files.insert(files.begin(), partitionFile(target, number));
-    for (const std::string& file : files)
-        if (const std::string copy = folder_ + "/" + fileNameOf(file); !copyFile(file, copy)) return cannotCreate(copy);
+    for (const std::string& file : files) {
+        const std::string copy = folder_ + "/" + fileNameOf(file);
+        if (const auto error = copyFile(file, copy)) return fail(MessageId::OneInAnother, error.message(), copy);
+    }
     return MessageId::None;
 }
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "builder/engine/build/categorymarking.h"
+#include "builder/engine/build/childlimit.h"
 #include "builder/engine/dimension/calculated.h"
 #include "builder/engine/dimension/special.h"
 #include "builder/engine/dimension/tree.h"
@@ -146,6 +147,7 @@ bool MetadataWriter::writeDimension(const CubePlan::DimensionPlan& plan) {
     if (!plan.rootOnly) collect(plan, plan.root, plan.root, false);
     if (!addsNew_)
         std::erase_if(members_, [this](const Member& member) { return !file_.hasCategory(member.category->id); });
+    if (error_ = checkChildren(); error_ != MessageId::None) return false;
     for (const Member& member : members_)
         if (!writeCategory(member)) return false;
     if (DimensionTime(dimension)) findPeriods();
@@ -213,6 +215,18 @@ void MetadataWriter::collect(const CubePlan::DimensionPlan& plan, Ref<Category> 
         members_.pop_back();
         places_.erase(category.number);
     }
+}
+
+Outcome MetadataWriter::checkChildren() const {
+    if (members_.size() <= MostChildren) return MessageId::None;
+    std::unordered_map<std::uint64_t, std::size_t> children;
+    for (const Member& member : members_)
+        for (const TargetCube::Link& parent : member.parents) {
+            if (++children[std::uint64_t{parent.id} << 1 | parent.alternate] <= MostChildren) continue;
+            const auto isParent = [&parent](const Member& one) { return one.category->id == parent.id; };
+            return tooManyChildren(std::ranges::find_if(members_, isParent)->category);
+        }
+    return MessageId::None;
 }
 
 bool MetadataWriter::writeCategory(const Member& member) {

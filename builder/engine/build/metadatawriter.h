@@ -53,6 +53,7 @@ class MetadataWriter {
     bool writeLevel(Ref<Level> level);
     void collect(const CubePlan::DimensionPlan& dimension, Ref<Category> above, Ref<Category> parent, bool alternate);
     bool add(Ref<Category> category, Ref<Category> parent, bool alternate);
+    Outcome checkChildren() const;
     bool writeCategory(const Member& member);
     void findPeriods();
     bool writeLinks();

@@ -124,6 +124,7 @@ Outcome SourcePass::readBlock(std::size_t records) {
         for (MeasureFeed& feed : measures_) readValues(feed, piece, worker);
     });
     TRY(places_->settle());
+    TRY(childLimit_.check(build_.cubes));
     if (openSource().block().openQuotes != 0) noteOpenQuotes(rows);
     if (!findings_.buildsCubes) return MessageId::None;
     reportErrors(rows);

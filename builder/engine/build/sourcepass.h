@@ -7,6 +7,7 @@
 
 #include <memory>
 
+#include "builder/engine/build/childlimit.h"
 #include "builder/engine/build/cubeplan.h"
 #include "builder/engine/build/rowplaces.h"
 
@@ -67,6 +68,7 @@ class SourcePass {
     unsigned elements_ = 1;
     std::optional<RowPlaces> places_;
     std::deque<MeasureFeed> measures_;
+    ChildLimit childLimit_;
 };
 
 }  // namespace engine

@@ -4,6 +4,8 @@
 #include <map>
 
 #include "builder/engine/build/tests/buildmodel.h"
+#include "builder/engine/dimension/view.h"
+#include "builder/engine/model/subset.h"
 #include "builder/language/preferences.h"
 #include "dataserver/local/check/tests/soundcube.h"
 
@@ -44,6 +46,31 @@ TEST(Build, SaysInWhichRowItStoppedAndWhy) {
     EXPECT_THAT(ILActBuildCubes().text(),
                 testing::AllOf(testing::ContainsRegex("quit in row [0-9]+ of data source 'Sales'"),
                                testing::HasSubstr("Row 20002 is longer than 65535 bytes")));
+}
+
+// While the source is read when no cube can be made any more; else that cube alone has failed.
+TEST(Build, TellsWhereADimvaultWouldGetTooManyChildren) {
+    const BuildModel build;
+    std::string rows = "Customer,Store,Revenue\n";
+    for (int customer = 0; customer < 66'000; ++customer) rows += "C" + std::to_string(customer) + ",Boston,1\n";
+    build.source("Sales", {"Customer", "Store", "Revenue"}, rows);
+    const Ref<Dimension> customers = makeDimension("Customers", {"Customer"});
+    makeDimension("Stores", {"Store"});
+    makeMeasure("Revenue", "Revenue");
+    const Ref<Cube> whole = makeCube("Sales", build.cubePath());
+    const auto tellsWhere =
+        testing::AllOf(testing::HasSubstr("65,535 categories"), testing::HasSubstr("in dimension 'Customers'"));
+    EXPECT_THAT(ILActBuildCubes().text(), tellsWhere);
+
+    const std::string path = build.model.file("stores.mdc");
+    Ref<View> omitted;
+    while ((omitted = DimensionNextView(customers, omitted)) && ViewType(omitted) != ViewKind::OmitDimension) {
+    }
+    SubsetSetView(CubeScope(makeCube("Stores", path)), omitted);
+    EXPECT_EQ(ILActBuildCubes(), MessageId::None);
+    EXPECT_THAT(build.model.host.textOf(MessageId::TooManyChildren), tellsWhere);
+    EXPECT_EQ(CubeStatusOf(whole), CubeStatus::Failed);
+    EXPECT_EQ(BuiltCube(path).cell("Revenue"), "66000");
 }
 
 TEST(Build, CountsLateRowsInTheYearToDate) {
