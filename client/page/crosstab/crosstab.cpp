@@ -300,6 +300,7 @@ void Crosstab::hear(grid::Hint hint, const grid::HintInfo&) {
         page().layOutAgain();
     }
     if (hint == Hint::Anything || hint == Hint::Drilled) {
+        giveUp();  // what the pointer holds may be gone
         mustFit_ = true;
         followBoundary();
         follow(hint == Hint::Drilled);

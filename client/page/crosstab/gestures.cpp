@@ -79,8 +79,9 @@ void Crosstab::move(const Pointer& pointer) {
         const int far = std::max(std::abs(pointer.at.x - gesture.at.x), std::abs(pointer.at.y - gesture.at.y));
         if (far < scale_(DragDistance)) return;
         const std::vector<MemberRef> members = page().selection().members();
-        const std::string label = report().axis(members.front().axis).label(members.front().member);
         gesture_.reset();  // the drag takes over the pointer
+        if (members.empty()) return;  // a key has taken back what was selected
+        const std::string label = report().axis(members.front().axis).label(members.front().member);
         return page().host().startDrag(report().pack(members), label);
     }
     if (scrollNear(pointer.at, 0)) page().host().pointAgain();

@@ -29,7 +29,7 @@ Hit Crosstab::current() const {
 }
 
 bool Crosstab::key(const Key& key) {
-    const auto page = [&](AxisId axis) {  // by what is in sight less one
+    const auto inSight = [&](AxisId axis) {  // less one
         const auto& lines = layout_.side(axis).lines;
         return std::max(1, static_cast<Position>(std::ranges::count(lines, Part::Members, &Line::part)) - 1);
     };
@@ -54,9 +54,9 @@ bool Crosstab::key(const Key& key) {
         case Qt::Key_PageDown: {
             const Position way = key.key == Qt::Key_PageUp ? -1 : 1;
             if (key.keys & Qt::AltModifier)
-                by.columns = way * page(AxisId::Columns);
+                by.columns = way * inSight(AxisId::Columns);
             else
-                by.rows = way * page(AxisId::Rows);
+                by.rows = way * inSight(AxisId::Rows);
             break;
         }
         case Qt::Key_Home:
@@ -89,8 +89,8 @@ bool Crosstab::key(const Key& key) {
     if (by.rows != 0) step(AxisId::Rows, by.rows);
     if (by.columns != 0) step(AxisId::Columns, by.columns);
     // The last one may be a total that stays in sight; who goes to the end wants to see what stands before it.
-    if (by.rows == ToTheEnd) scrollTo(Direction::Down, scrolling(Direction::Down).most);
-    if (by.columns == ToTheEnd) scrollTo(Direction::Across, scrolling(Direction::Across).most);
+    if (by.rows == ToTheEnd) page().scrollTo(Direction::Down, scrolling(Direction::Down).most);
+    if (by.columns == ToTheEnd) page().scrollTo(Direction::Across, scrolling(Direction::Across).most);
     if (!(key.keys & Qt::ShiftModifier))
         anchor_ = current();
     else if (anchor_)

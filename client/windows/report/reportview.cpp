@@ -162,6 +162,7 @@ void ReportView::drawPage(QImage& picture) {
     pageUnit_ = double(pagePlace_.width()) / sheet.width;
 
     QImage paper(pagePlace_.width(), pagePlace_.height(), QImage::Format_RGB32);
+    paper.fill(Qt::white);  // the sheet may end within the last pixels
     const double zoom = pageUnit_ * UnitsPerInch / paper.logicalDpiX();
     {
         page::Surface surface(paper, page::Target::Preview, page::Theme::paper(), page::Scale::paper(1, zoom));

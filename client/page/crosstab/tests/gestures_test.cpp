@@ -92,6 +92,33 @@ TEST_F(GesturesTest, EdgesSizeAllThatIsSelectedInOneStep) {
     EXPECT_EQ(changes, 3);
 }
 
+// Keys reach the report while the button is held.
+TEST_F(GesturesTest, ADragEndsWithWhatItHeld) {
+    const auto change = [this](auto&& edit) {
+        grid::Change change(report());
+        ASSERT_EQ(edit(report().edit()), grid::Outcome::Done);
+        change.done();
+    };
+    change([](grid::Editor& edit) {
+        return edit.insert({AxisId::Rows, 0, 0}, Ids{salescube::AllMeasures}, grid::Insert::OutsideAll);
+    });
+    const Point level = find([](const Hit& hit) {
+        return hit.isLevelEdge && hit.place == grid::Place{AxisId::Rows, grid::NoPosition, 1};
+    });
+    page().pointer(Pointer::Act::Press, level);
+    page().pointer(Pointer::Act::Move, {level.x + 30, level.y});
+    change([](grid::Editor& edit) { return edit.removeLevel(AxisId::Rows, 1); });
+    settle();
+    page().pointer(Pointer::Act::Release, level);
+    EXPECT_EQ(changes, 2);
+
+    click(heading(AxisId::Columns, "2024"));
+    page().pointer(Pointer::Act::Press, heading(AxisId::Columns, "2024"));
+    page().selection().clear();
+    page().pointer(Pointer::Act::Move, cell(1, 1));
+    EXPECT_THAT(drags, IsEmpty());
+}
+
 TEST_F(GesturesTest, ATipTellsWhatIsGathered) {
     grid::Change change(report());
     grid::Settings settings = report().settings();
@@ -128,6 +155,17 @@ TEST_F(GesturesTest, ASliderLeadsToOneOfManyLayers) {
     drag({track.x + 2, track.y}, {0, track.y});
     EXPECT_EQ(text(), first);
     EXPECT_EQ(changes, 2);
+}
+
+TEST_F(GesturesTest, EndShowsTheEndAlsoWhenItIsCurrent) {
+    size.width = 200;
+    for (const bool isCurrent : {false, true}) {
+        page().scrollTo(Direction::Across, 0);
+        settle();
+        EXPECT_EQ(page().scrolling(Direction::Across).place, 0);
+        press(Qt::Key_End);
+        EXPECT_GT(page().scrolling(Direction::Across).place, 0) << isCurrent;
+    }
 }
 
 TEST_F(GesturesTest, KeysReachEveryCellAndHeading) {
