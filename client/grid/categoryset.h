@@ -12,6 +12,9 @@
 
 namespace grid {
 
+// The categories of a set in the order that the user gave them, for each stretch of them on the axis.
+using SetOrder = std::vector<std::vector<QmdsId>>;
+
 struct CategorySet {
     int number = 0;  // what its members have in Member::set
     int query = 0;   // the key of its saved query

@@ -1,11 +1,13 @@
 #include "client/grid/categorysets.h"
 
 #include <algorithm>
+#include <map>
 #include <unordered_map>
 #include <unordered_set>
 
 #include "client/grid/editor.h"
 #include "client/grid/gridstate.h"
+#include "client/grid/setplaces.h"
 #include "client/queries/queries.h"
 
 namespace grid {
@@ -13,29 +15,6 @@ namespace grid {
 namespace {
 
 using Node = MemberTree::Node;
-
-// Where a set stands: siblings one behind the other, its calculations among them.
-struct Standing {
-    AxisId axis = AxisId::Rows;
-    int block = -1, group = -1;
-    Node first = 0, end = 0;
-    std::uint32_t depth = 0;
-};
-
-Standing find(const GridState& state, int set) {
-    Standing found;
-    for (const Axis& axis : state.axes)
-        axis.forEachMember([&](const Axis::Home& home) {
-            const MemberTree& tree = *axis.group(home).tree;
-            const auto isInSet = [&](Node node) { return state.members[tree.member(node)].set == set; };
-            if (found.block >= 0 || !isInSet(home.node)) return;
-            const int depth = tree.depthOf(home.node);
-            Node end = tree.end(home.node);
-            while (end < tree.size() && tree.depthOf(end) == depth && isInSet(end)) end = tree.end(end);
-            found = {axis.id(), home.block, home.group, home.node, end, static_cast<std::uint32_t>(depth)};
-        });
-    return found;
-}
 
 // Those of several levels stand below each other.
 Outline outlineOf(const cube::Found& found) {
@@ -88,7 +67,7 @@ std::vector<const CategorySet*> CategorySets::of(int query) const {
 }
 
 AxisId CategorySets::axisOf(const CategorySet& set) const {
-    return grid::find(state_, set.number).axis;
+    return placesOf(state_, set.number).axis;
 }
 
 std::vector<const CategorySet*> CategorySets::on(AxisId axis) const {
@@ -100,12 +79,30 @@ std::vector<const CategorySet*> CategorySets::on(AxisId axis) const {
 
 std::vector<MemberId> CategorySets::membersOf(const CategorySet& set) const {
     std::vector<MemberId> members;
-    const Standing standing = grid::find(state_, set.number);
-    if (standing.block < 0) return members;
-    const MemberTree& tree = *state_.axis(standing.axis).content().blocks[standing.block][standing.group].tree;
-    for (Node node = standing.first; node < standing.end; ++node)
-        if (tree.category(node) != 0) members.push_back(tree.member(node));
+    const SetPlaces places = placesOf(state_, set.number);
+    for (const auto& [first, end] : places.stretches)
+        for (Node node = first; node < end; ++node)
+            if (const MemberTree& tree = treeOf(state_, places); tree.category(node) != 0)
+                members.push_back(tree.member(node));
     return members;
+}
+
+SetOrder CategorySets::orderOf(const CategorySet& set) const {
+    const SetPlaces places = placesOf(state_, set.number);
+    if (!places) return {};
+    const SortSettings& sort = state_.axis(places.axis).content().sort;
+    if (sort.by != SortBy::Nothing && sort.repeats) return {};
+    SetOrder order = grid::orderOf(state_, places);
+    const auto filled = std::ranges::count_if(order, [](const auto& categories) { return !categories.empty(); });
+    if (filled != 1) return filled == 0 ? SetOrder() : order;
+    const auto* query =
+        state_.queries == nullptr ? nullptr : state_.queries->find(static_cast<queries::Key>(set.query));
+    if (query == nullptr || !query->found) return sort.by == SortBy::Nothing ? SetOrder() : order;
+    std::vector<QmdsId> found;
+    for (const MemberTree::Entry& entry : outlineOf(*query->found)) found.push_back(entry.category);
+    std::vector<QmdsId> shown;
+    for (const auto& categories : order) shown.insert(shown.end(), categories.begin(), categories.end());
+    return shown == found ? SetOrder() : order;
 }
 
 std::vector<const CategorySet*> CategorySets::selected(const Selection& selection) const {
@@ -181,14 +178,15 @@ MemberId CategorySets::keptByName(const CategorySet& set, QmdsId category) const
 }
 
 // Members that were there keep their numbers, and so all that they have of their own.
-Outcome CategorySets::replaceMembers(CategorySet& set, Outline members) {
-    const Standing standing = grid::find(state_, set.number);
-    if (standing.block < 0) return Outcome::NoMember;
-    AxisContent content = state_.axis(standing.axis).content();
-    Group& group = content.blocks[standing.block][standing.group];
+Outcome CategorySets::replaceMembers(CategorySet& set, Outline members, const SetOrder& order) {
+    const SetPlaces places = placesOf(state_, set.number);
+    if (!places) return Outcome::NoMember;
+    AxisContent content = state_.axis(places.axis).content();
+    Group& group = content.blocks[places.block][places.group];
     std::unordered_map<QmdsId, MemberId> known;
-    for (Node node = standing.first; node < standing.end; ++node)
-        if (group.tree->category(node) != 0) known.emplace(group.tree->category(node), group.tree->member(node));
+    for (const auto& [first, end] : places.stretches)
+        for (Node node = first; node < end; ++node)
+            if (group.tree->category(node) != 0) known.emplace(group.tree->category(node), group.tree->member(node));
     for (const CategorySet::Kept& each : set.kept)
         if (const QmdsId category = state_.pool.id(each.category); category != 0) known.emplace(category, each.member);
     Member own = set.common;
@@ -196,8 +194,9 @@ Outcome CategorySets::replaceMembers(CategorySet& set, Outline members) {
     // One that still finds nothing keeps what its place has of its own, as steps back tell it.
     Member bare;
     bare.set = set.number;
-    const bool hasOwn = !(state_.members[group.tree->member(standing.first)] == bare);
-    if (members.empty() && group.tree->category(standing.first) == 0 && hasOwn) return remakeCalculations(set);
+    const Node here = places.stretches.front().first;
+    const bool hasOwn = places.stretches.size() == 1 && !(state_.members[group.tree->member(here)] == bare);
+    if (members.empty() && group.tree->category(here) == 0 && hasOwn) return remakeCalculations(set);
     if (members.empty()) members.push_back({});
     MemberId last = 0;
     for (MemberTree::Entry& entry : members) {
@@ -212,10 +211,9 @@ Outcome CategorySets::replaceMembers(CategorySet& set, Outline members) {
     }
     set.kept.clear();
     Outline outline = group.tree->outline();
-    outline.erase(outline.begin() + standing.first, outline.begin() + standing.end);
-    insertEntries(outline, standing.first, standing.depth, members);
+    replaceSet(outline, places, members, order);
     setOutline(group, std::move(outline));
-    if (!state_.replace(standing.axis, std::move(content))) return Outcome::TooLarge;
+    if (!state_.replace(places.axis, std::move(content))) return Outcome::TooLarge;
     return remakeCalculations(set);
 }
 
@@ -235,25 +233,41 @@ Outcome CategorySets::addCalculation(const CategorySet& given, const Calculation
     return made == Outcome::Done ? Outcome::Refused : made;
 }
 
+void CategorySets::sortAsFound(const CategorySet& set, Outline& members) {
+    std::unordered_map<QmdsId, std::size_t> ranks;
+    if (const std::optional<Outline> found = find(set, false))
+        for (const MemberTree::Entry& each : *found) ranks.emplace(each.category, ranks.size());
+    std::ranges::stable_sort(members, {}, [&](const MemberTree::Entry& each) {
+        const auto rank = ranks.find(each.category);
+        return rank == ranks.end() ? ranks.size() : rank->second;
+    });
+}
+
 // Each one keeps its number and what it has of its own; only its formula is new.
 Outcome CategorySets::remakeCalculations(CategorySet& set) {
     if (set.calculations.empty()) return Outcome::Done;
-    const Standing standing = grid::find(state_, set.number);
-    if (standing.block < 0) return Outcome::NoMember;
-    AxisContent content = state_.axis(standing.axis).content();
-    Group& group = content.blocks[standing.block][standing.group];
+    const SetPlaces places = placesOf(state_, set.number);
+    if (!places) return Outcome::NoMember;
+    AxisContent content = state_.axis(places.axis).content();
+    Group& group = content.blocks[places.block][places.group];
     Outline outline = group.tree->outline(), calculations;
     const auto isOld = [&](const MemberTree::Entry& entry) {
         return std::ranges::any_of(set.calculations, [&](const auto& each) { return each.member == entry.member; });
     };
-    std::vector<MemberRef> members;
-    std::size_t end = standing.first;
-    for (std::size_t place = standing.first; place < standing.end; place = subtreeEnd(outline, place)) {
-        if (isOld(outline[place])) continue;
-        if (outline[place].category != 0) members.push_back({standing.axis, outline[place].member});
-        end = subtreeEnd(outline, place);
-    }
+    std::vector<MemberTree::Entry> tops;
+    std::size_t last = places.stretches.front().first;
+    for (const auto& [first, end] : places.stretches)
+        for (std::size_t place = first; place < end; place = subtreeEnd(outline, place)) {
+            if (isOld(outline[place])) continue;
+            if (outline[place].category != 0) tops.push_back(outline[place]);
+            last = subtreeEnd(outline, place);
+        }
+    last -= static_cast<std::size_t>(std::count_if(outline.begin(), outline.begin() + last, isOld));
     std::erase_if(outline, isOld);
+    // In the order of the query, whatever the user made of it: so a formula reads the same after each run.
+    if (places.stretches.size() > 1 || !orderOf(set).empty()) sortAsFound(set, tops);
+    std::vector<MemberRef> members;
+    for (const MemberTree::Entry& each : tops) members.push_back({places.axis, each.member});
     for (CategorySet::Calculation& each : set.calculations) {
         CalculationRequest request = each.request;
         request.members = members;
@@ -266,20 +280,23 @@ Outcome CategorySets::remakeCalculations(CategorySet& set) {
         });
         calculations.push_back({0, each.member, 1});
     }
-    insertEntries(outline, std::min(end, outline.size()), standing.depth, calculations);
+    insertEntries(outline, std::min(last, outline.size()), places.depth, calculations);
     setOutline(group, std::move(outline));
-    return state_.replace(standing.axis, std::move(content)) ? Outcome::Done : Outcome::TooLarge;
+    return state_.replace(places.axis, std::move(content)) ? Outcome::Done : Outcome::TooLarge;
 }
 
 // ---- Running again, breaking, removing
 
 Outcome CategorySets::rerun(int query) {
     bool isFirst = true, any = false;
+    std::map<int, SetOrder> orders;  // as they were against what the query found before
+    for (const CategorySet* each : of(query)) orders[each->number] = orderOf(*each);
     for (const int number : numbersOf(query)) {
         CategorySet* set = byNumber(number);
         std::optional<Outline> members = find(*set, std::exchange(isFirst, false));
         if (!members) return Outcome::NoTarget;
-        if (const Outcome outcome = replaceMembers(*set, std::move(*members)); outcome != Outcome::Done) return outcome;
+        const Outcome outcome = replaceMembers(*set, std::move(*members), orders[number]);
+        if (outcome != Outcome::Done) return outcome;
         any = true;
     }
     return any ? Outcome::Done : Outcome::NoTarget;
@@ -305,16 +322,16 @@ Outcome CategorySets::breakUp(int query) {
 }
 
 Outcome CategorySets::remove(const CategorySet& set) {
-    const Standing standing = grid::find(state_, set.number);
-    if (standing.block < 0) return Outcome::NoMember;
-    AxisContent content = state_.axis(standing.axis).content();
-    Group& group = content.blocks[standing.block][standing.group];
+    const SetPlaces places = placesOf(state_, set.number);
+    if (!places) return Outcome::NoMember;
+    AxisContent content = state_.axis(places.axis).content();
+    Group& group = content.blocks[places.block][places.group];
     Outline outline = group.tree->outline();
-    outline.erase(outline.begin() + standing.first, outline.begin() + standing.end);
+    replaceSet(outline, places, {}, {});
     setOutline(group, std::move(outline));
     dropEmptyGroups(content);
     std::erase_if(state_.sets, [number = set.number](const CategorySet& each) { return each.number == number; });
-    return state_.replace(standing.axis, std::move(content)) ? Outcome::Done : Outcome::TooLarge;
+    return state_.replace(places.axis, std::move(content)) ? Outcome::Done : Outcome::TooLarge;
 }
 
 Outcome CategorySets::remove(int query) {
@@ -342,16 +359,16 @@ bool CategorySets::mayChange(std::span<const int> sets) {
 
 // Undo texts have the members themselves. Their calculations stand there in the order of the list.
 bool CategorySets::linkCalculations(CategorySet& set) {
-    const Standing standing = grid::find(state_, set.number);
-    if (standing.block < 0) return false;
-    const MemberTree& tree = *state_.axis(standing.axis).content().blocks[standing.block][standing.group].tree;
+    const SetPlaces places = placesOf(state_, set.number);
     auto next = set.calculations.begin();
     bool anyMember = false;
-    for (Node node = standing.first; node < standing.end; ++node) {
-        anyMember = anyMember || tree.category(node) != 0;
-        if (state_.members[tree.member(node)].expression != 0 && next != set.calculations.end())
-            next++->member = tree.member(node);
-    }
+    for (const auto& [first, end] : places.stretches)
+        for (Node node = first; node < end; ++node) {
+            const MemberTree& tree = treeOf(state_, places);
+            anyMember = anyMember || tree.category(node) != 0;
+            if (state_.members[tree.member(node)].expression != 0 && next != set.calculations.end())
+                next++->member = tree.member(node);
+        }
     return anyMember;
 }
 
@@ -360,12 +377,14 @@ std::vector<int> CategorySets::fillPlaces() {
     for (std::size_t i = 0; i < state_.sets.size(); ++i) {
         CategorySet& set = state_.sets[i];
         if (linkCalculations(set)) continue;
+        const SetOrder order = std::exchange(state_.setOrders[set.number], {});
         try {
             std::optional<Outline> members = find(set, false);
-            if (members && replaceMembers(set, std::move(*members)) == Outcome::Done) continue;
+            if (members && replaceMembers(set, std::move(*members), order) == Outcome::Done) continue;
         } catch (const cube::CubeError& error) {
             if (error.cause == cube::Cause::Cancelled) throw;
         }
+        if (order.size() > 1) replaceMembers(set, {}, {});  // it keeps one place
         failed.push_back(set.query);
     }
     return failed;

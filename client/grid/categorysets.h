@@ -29,6 +29,8 @@ class CategorySets {
     std::vector<const CategorySet*> on(AxisId axis) const;
     AxisId axisOf(const CategorySet& set) const;
     std::vector<MemberId> membersOf(const CategorySet& set) const;  // without its calculations
+    // Empty while its members stand side by side as its query gives them, or are put in order again and again.
+    SetOrder orderOf(const CategorySet& set) const;
     // Those of which all members, or a calculation, are selected.
     std::vector<const CategorySet*> selected(const Selection& selection) const;
     std::vector<const CategorySet*> withSelectedCalculations(const Selection& selection) const;
@@ -54,10 +56,11 @@ class CategorySets {
 
   private:
     std::optional<Outline> find(const CategorySet& set, bool runAgain);
-    Outcome replaceMembers(CategorySet& set, Outline members);
+    Outcome replaceMembers(CategorySet& set, Outline members, const SetOrder& order);
     MemberId keptByName(const CategorySet& set, QmdsId category) const;
     bool linkCalculations(CategorySet& set);
     Outcome remakeCalculations(CategorySet& set);
+    void sortAsFound(const CategorySet& set, Outline& members);
     CategorySet* byNumber(int number);
     std::vector<int> numbersOf(int query) const;
 

@@ -101,7 +101,12 @@ Outcome Editor::insertBeside(const Axis& axis, Place place, const Outline& membe
     const std::uint32_t depth = outline[here].depth;
     const MemberTree::Entry itself{outline[here].category, state_.members.addLike(outline[here].member), 1};
     LevelSide side = LevelSide::Innermost;
-    if (how == Insert::InsideHere) {
+    const bool isEmpty = itself.category == 0 && state_.members[itself.member].expression == 0;
+    if (isEmpty && !isBeside) {
+        // The place of a set that found nothing, and is broken now.
+        removeSubtree(outline, here);
+        insertEntries(outline, here, depth, members);
+    } else if (how == Insert::InsideHere) {
         // The member closes its new children as their summary when it is above them in the cube.
         const BelowTest isBelow(state_.cube, itself.category);
         const auto belongs = [&](const MemberTree::Entry& entry) { return entry.depth > 1 || isBelow(entry.category); };

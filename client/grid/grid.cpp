@@ -400,6 +400,7 @@ const std::vector<int>& Grid::unplacedSets() const {
 void Grid::read(pugi::xml_node specification) {
     GridState& state = parts_->state;
     readWhole([&] {
+        state.setOrders.clear();
         StoredGrid stored = readGrid(specification, state);
         state.mode = stored.mode;
         state.settings = stored.settings;

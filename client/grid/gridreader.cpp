@@ -44,6 +44,8 @@ class Reader {
             Member own = isPlain ? Member() : readMember(element, state_.pool);
             if (element.attribute("QueryKey")) {  // the place of a set
                 outline.push_back({0, state_.members.add(own), depth});
+                if (const pugi::xml_attribute order = element.attribute("InOrder"))
+                    state_.setOrders[own.set].push_back(idsOf(split(order.value(), state_.pool)));
                 addMembers(element, depth + 1, outline);
                 continue;
             }

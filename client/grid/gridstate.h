@@ -5,6 +5,7 @@
 #include <array>
 #include <cstddef>
 #include <cstdint>
+#include <map>
 #include <optional>
 
 #include "client/cube/cube.h"
@@ -47,6 +48,7 @@ struct GridState {
     std::array<Axis, 3> axes;
     std::array<Place, 3> current;
     std::vector<CategorySet> sets;
+    std::map<int, SetOrder> setOrders;  // by their numbers: of a report that was read, until its sets are filled
     // Orders that the user made once, for undo texts to name. Equal ones are kept once.
     std::vector<KeptOrder> orders;
     KeptOrder keep(std::vector<QmdsId> order);

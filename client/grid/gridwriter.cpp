@@ -1,10 +1,11 @@
 #include <algorithm>
 #include <charconv>
 #include <iterator>
-#include <set>
+#include <map>
 #include <string>
 #include <vector>
 
+#include "client/grid/categorysets.h"
 #include "client/grid/explorerfill.h"
 #include "client/grid/memberxml.h"
 #include "client/grid/settingsxml.h"
@@ -112,9 +113,7 @@ class Writer {
         for (Node node = first; node < end;) {
             const int set = state_.members[tree.member(node)].set;
             if (set != 0 && use_ != TextUse::Undo) {
-                // An order may have parted its members.
-                if (writtenSets_.insert(set).second)
-                    writeSet(parent, set, tree.category(node) == 0 ? state_.members[tree.member(node)] : Member());
+                writeSet(parent, set, tree.category(node) == 0 ? state_.members[tree.member(node)] : Member());
                 while (node < end && state_.members[tree.member(node)].set == set) node = tree.end(node);
                 continue;
             }
@@ -136,15 +135,29 @@ class Writer {
         }
     }
 
-    // In the place of all its members. Files number the sets anew. `own`: what the place of an empty one has.
+    // In the place of all its members, or of a stretch of them when the user has put them in order. Files number the
+    // sets anew. `own`: what the place of an empty one has.
     void writeSet(pugi::xml_node parent, int number, Member own) {
         const auto set = std::ranges::find(state_.sets, number, &CategorySet::number);
         if (set == state_.sets.end()) return;
+        const auto [written, isFirst] = writtenSets_.try_emplace(number);
+        auto& [order, stretch] = written->second;
+        if (isFirst) order = orderOf(*set);
+        if (order.empty() ? !isFirst : order[stretch].empty()) return void(++stretch);
         pugi::xml_node element = parent.append_child("Category");
         element.append_attribute("QueryKey") = set->query;
         own.set = 0;
         if (own.expression == 0) writeMember(element, own, state_.pool);
         element.append_attribute("Set") = static_cast<int>(set - state_.sets.begin()) + 1;
+        if (!order.empty()) element.append_attribute("InOrder") = inOrder(order[stretch]).c_str();
+        ++stretch;
+    }
+
+    SetOrder orderOf(const CategorySet& set) const {
+        SetOrder order = CategorySets(state_).orderOf(set);
+        std::size_t length = 0;
+        for (const auto& categories : order) length += categories.size();
+        return length > LongestOrder ? SetOrder() : order;
     }
 
     int queryOf(int set) const {
@@ -239,7 +252,11 @@ class Writer {
     bool joinsAlike_;
     bool mustSort_ = false;            // the axis, when the file is read
     std::vector<PoolNumber> numbers_;  // by node of the tree that is written
-    std::set<int> writtenSets_;
+    struct WrittenSet {
+        SetOrder order;           // empty: it has one place
+        std::size_t stretch = 0;  // the next one
+    };
+    std::map<int, WrittenSet> writtenSets_;
 };
 
 }  // namespace

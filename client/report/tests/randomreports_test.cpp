@@ -149,13 +149,8 @@ class RandomReports : public ReportTest {
             for (const char* name : {"any.qmx", "any.qmr"}) {
                 report->save(file(name));
                 const auto again = open(file(name));
-                // Subsets search again, by the values of this moment, and return in the cube's order.
-                const auto isSorted = [&](AxisId id) {
-                    return report->grid().axis(id).content().sort.by != grid::SortBy::Nothing;
-                };
-                const bool areSame =
-                    report->queries().valueFilters().empty() && std::ranges::none_of(grid::allAxes, isSorted);
-                if (!report->grid().state().sets.empty() && !areSame) continue;
+                // Subsets search again, by the values of this moment.
+                if (!report->grid().state().sets.empty() && !report->queries().valueFilters().empty()) continue;
                 // In an archive subsets are filled last, when the current place may have gone.
                 if (name == std::string("any.qmx")) {
                     EXPECT_EQ(shown(*again), shown(*report));

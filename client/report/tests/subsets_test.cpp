@@ -40,7 +40,7 @@ TEST_F(ReportTest, SubsetsAreFilledAnewOrSayWhyNot) {
     EXPECT_THAT(user.messages()[0], HasSubstr("can't be shown: "));
 }
 
-TEST_F(ReportTest, SubsetsThatAnOrderPartedReturnWhole) {
+TEST_F(ReportTest, SubsetsKeepTheOrderThatPartedThem) {
     const auto report = open(build(), {.mode = grid::Mode::Reporter});
     const cube::Dimension products = report->cube().dimension("Products");
     const QmdsId years = report->cube().dimension("Years").root().id(), ale = report->cube().find(products, "Ale").id();
@@ -56,11 +56,33 @@ TEST_F(ReportTest, SubsetsThatAnOrderPartedReturnWhole) {
         const grid::Axis& columns = report->grid().axis(AxisId::Columns);
         return edit.sort(AxisId::Rows, {.by = grid::SortBy::Value, .decider = columns.expression(columns.at(0, 0))});
     }));
-    EXPECT_EQ(text(*report), " Ever|Tea 11|Ale 22|Bread 44|");
+    const std::string sorted = " Ever|Tea 11|Ale 22|Bread 44|";
+    EXPECT_EQ(text(*report), sorted);
+    EXPECT_TRUE(
+        change(*report, grid::UndoText::AddSubset, [&](grid::Editor&) { return report->grid().sets().rerun(key); }));
+    EXPECT_EQ(text(*report), sorted);
     for (const char* name : {"parted.qmx", "parted.qmr"}) {
         report->save(file(name));
-        EXPECT_EQ(text(*open(file(name))), " Ever|Tea 11|Bread 44|Ale 22|") << name;
+        const auto again = open(file(name));
+        EXPECT_EQ(text(*again), sorted) << name;
+        EXPECT_TRUE(
+            change(*again, grid::UndoText::AddSubset, [&](grid::Editor&) { return again->grid().sets().remove(key); }));
+        EXPECT_EQ(text(*again), " Ever|Ale 22|") << name;
     }
+}
+
+TEST_F(ReportTest, CategoriesTakeThePlaceOfAnEmptySubset) {
+    const auto report = open(build(), {.mode = grid::Mode::Reporter});
+    const QmdsId tea = report->cube().find(report->cube().dimension("Products"), "Tea").id();
+    const int none = *report->queries().add(queries::ParentageQuery{tea});
+    EXPECT_TRUE(change(*report, grid::UndoText::AddSubset, [&](grid::Editor&) {
+        return report->grid().sets().insert({AxisId::Rows, -1, 0}, none, grid::Insert::After);
+    }));
+    EXPECT_TRUE(change(*report, grid::UndoText::AddCategory, [&](grid::Editor& edit) {
+        return edit.insert({AxisId::Rows, 0, 0}, {&tea, 1}, grid::Insert::InsideHere);
+    }));
+    EXPECT_EQ(report->grid().axis(AxisId::Rows).fullLabel(0), "Tea");
+    EXPECT_THAT(report->grid().sets().of(none), testing::IsEmpty());
 }
 
 TEST_F(ReportTest, SubsetsThatACubeCannotShowStayInTheReport) {
