@@ -67,6 +67,8 @@ class Calculations {
 
     // Throws support::ReadError for an expression that is made of itself, as only a damaged file can tell it.
     virtual ExpressionFacts facts(PoolNumber expression) = 0;
+    // The categories that it is made of, also through other calculations.
+    virtual std::vector<PoolNumber> categories(PoolNumber /*expression*/) { return {}; }
     // Appends the program of the cell at these positions of the actual lists. A layer of -1 is none; a position may be
     // OtherPosition, which stands for all of Axis::gatheredCategories() together.
     virtual CellProgram program(Position row, Position column, Position layer, std::vector<std::uint8_t>& bytes) = 0;

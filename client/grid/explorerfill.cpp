@@ -128,6 +128,17 @@ class Filler {
         outline.insert(outline.begin() + static_cast<std::ptrdiff_t>(place), {0, member, lowest});
     }
 
+    // One that followed a category among others makes no sense behind its total when it compares it with these.
+    bool isWithinOwner(MemberId calculation) const {
+        const std::vector<PoolNumber> categories =
+            state_.calculations->categories(state_.members[calculation].expression);
+        return std::ranges::all_of(categories, [this](PoolNumber number) {
+            const QmdsId id = state_.pool.id(number);
+            return id == 0 || id == group_.owner || state_.cube.category(id).dimension().id() != group_.dimension ||
+                   state_.cube.relation(group_.owner, id) == cube::Relation::Above;
+        });
+    }
+
     // Calculations stand behind what they follow and all that lies below it; those that follow nothing before the
     // total.
     void addFollowers(MemberTree::Outline& outline) const {
@@ -149,6 +160,7 @@ class Filler {
             }
             if (place == outline.end()) continue;
             const std::uint32_t depth = place->depth;
+            if (place->category == group_.owner && depth == 1 && !isWithinOwner(follower.member)) continue;
             place = std::find_if(place + 1, outline.end(),
                                  [&](const MemberTree::Entry& each) { return each.depth <= depth; });
             outline.insert(place, {0, follower.member, depth});

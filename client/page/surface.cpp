@@ -4,6 +4,7 @@
 #include <bit>
 #include <cmath>
 #include <optional>
+#include <utility>
 
 #include <QGlyphRun>
 #include <QPageLayout>
@@ -46,7 +47,9 @@ int Scale::stored(int coordinate) const {
 
 struct Surface::Parts {
     Parts(QPaintDevice* device, Target target, const Theme& theme, Scale scale, Size character = {})
-        : device(device), target(target), theme(theme), scale(scale), character(character) {}
+        : device(device), target(target), theme(theme), scale(scale), character(character), painter(own) {}
+    Parts(QPainter& painter, Target target, const Theme& theme, Scale scale)
+        : device(painter.device()), target(target), theme(theme), scale(scale), painter(painter) {}
 
     QPaintDevice* device;  // null: everything is only measured
     Target target;
@@ -67,7 +70,9 @@ struct Surface::Parts {
     std::vector<Link> links;
     int pages = 0;
 
-    QPainter painter;
+    QPainter own;
+    QPainter& painter;
+    bool isScaled = false;
 
     // ---- Texts of one look that wait to be drawn together
     QVector<quint32> glyphs;
@@ -79,8 +84,8 @@ struct Surface::Parts {
 
     // Begins when something is drawn, since the first page's size must be known by then.
     QPainter& draw() {
-        if (!painter.isActive()) {
-            painter.begin(device);
+        if (!painter.isActive()) painter.begin(device);
+        if (!std::exchange(isScaled, true)) {
             const double unit =
                 isPaper() ? device->logicalDpiX() / UnitsPerInch * scale.zoom() : 1 / device->devicePixelRatioF();
             painter.scale(unit, unit);
@@ -210,6 +215,8 @@ struct Surface::Parts {
 Surface::Surface(std::unique_ptr<Parts> parts) : parts_(std::move(parts)) {}
 Surface::Surface(QPaintDevice& device, Target target, const Theme& theme, Scale scale)
     : parts_(std::make_unique<Parts>(&device, target, theme, scale)) {}
+Surface::Surface(QPainter& painter, Target target, const Theme& theme, Scale scale)
+    : parts_(std::make_unique<Parts>(painter, target, theme, scale)) {}
 Surface Surface::measuring(Size character, Scale scale) {
     return Surface(std::make_unique<Parts>(nullptr, Target::Screen, Theme::paper(), scale, character));
 }

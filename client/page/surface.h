@@ -25,6 +25,7 @@
 #include "client/page/theme.h"
 
 class QPaintDevice;
+class QPainter;
 class QPainterPath;
 
 namespace page {
@@ -94,6 +95,8 @@ struct Link {
 class Surface final : public formats::TextSurface {
   public:
     Surface(QPaintDevice& device, Target target, const Theme& theme, Scale scale);
+    // For somebody who paints already, and begins each page himself.
+    Surface(QPainter& painter, Target target, const Theme& theme, Scale scale);
     // Paints nothing, and each character is as large as told: for tests.
     static Surface measuring(Size character, Scale scale = Scale::screen());
     ~Surface() override;

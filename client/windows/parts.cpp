@@ -1,7 +1,9 @@
+#include "client/windows/calculate/calculationcommands.h"
 #include "client/windows/dialogs/fillings.h"
 #include "client/windows/dialogs/preferencepages.h"
 #include "client/windows/dialogs/reportdialogs.h"
 #include "client/windows/dimensions/dimensionbar.h"
+#include "client/windows/report/printing.h"
 #include "client/windows/report/reportcommands.h"
 #include "client/windows/viewer/viewer.h"
 
@@ -10,7 +12,9 @@ namespace windows {
 Registry allParts() {
     Registry registry;
     addReportCommands(registry);
+    addCalculations(registry);
     addReportDialogs(registry);
+    addPrinting(registry);
     addFillings(registry);
     addPreferencePages(registry);
     addDimensions(registry);

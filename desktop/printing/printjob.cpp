@@ -46,6 +46,7 @@ struct IconsForPaper {
 bool PrintJob::run(QWidget* parent) {
     QPrinter printer(QPrinter::HighResolution);
     printer.setPageMargins(Margins, QPageLayout::Millimeter);
+    prepare(printer);
     QPrintDialog dialog(&printer, parent);
     dialog.setObjectName("print");
     dialog.setOption(QAbstractPrintDialog::PrintPageRange);

@@ -29,6 +29,8 @@ class PrintJob {
     // The same for a printer that was chosen already.
     bool print(QPrinter& printer, QWidget* parent = nullptr);
 
+    // The paper with which the dialog begins.
+    virtual void prepare(QPrinter& /*printer*/) {}
     // Called once, before the first page: how many there are. 0: no row fits on this paper.
     static constexpr int Cancelled = -1;  // the user was asked something, and wants to print no longer
     virtual int layOut(QPainter& painter, const QRect& area) = 0;

@@ -53,6 +53,20 @@ const ExpressionTree& Calculator::tree(PoolNumber expression) {
     return known(expression).tree;
 }
 
+void Calculator::addCategories(const ExpressionTree& tree, std::vector<PoolNumber>& categories) {
+    for (const PoolNumber number : tree.references)
+        if (report_.pool().isExpression(number))
+            addCategories(this->tree(number), categories);
+        else
+            categories.push_back(number);
+    for (const ExpressionTree& operand : tree.operands) addCategories(operand, categories);
+}
+std::vector<PoolNumber> Calculator::categories(PoolNumber expression) {
+    std::vector<PoolNumber> categories;
+    addCategories(tree(expression), categories);
+    return categories;
+}
+
 const ExpressionTree& Calculator::resolved(const ExpressionTree& tree) {
     const ExpressionTree* at = &tree;
     for (int level = 0; level < MostLevels && at->token == Token::Expression; ++level)

@@ -33,6 +33,7 @@ class Calculator : public grid::Calculations {
     explicit Calculator(grid::Grid& report) : report_(report) {}
 
     grid::ExpressionFacts facts(grid::PoolNumber expression) override;
+    std::vector<grid::PoolNumber> categories(grid::PoolNumber expression) override;
     grid::CellProgram program(grid::Position row, grid::Position column, grid::Position layer,
                               std::vector<std::uint8_t>& bytes) override;
     std::vector<grid::NewCalculation> make(const grid::CalculationRequest& request) override;
@@ -81,6 +82,7 @@ class Calculator : public grid::Calculations {
     Known& known(grid::PoolNumber expression);
     std::string shownText(const CellPlace& place) const;
     std::uint32_t factsOf(const ExpressionTree& tree);
+    void addCategories(const ExpressionTree& tree, std::vector<grid::PoolNumber>& categories);
 
     grid::Grid& report_;
     std::unordered_map<grid::PoolNumber, Known> known_;

@@ -2,6 +2,7 @@
 #include <random>
 
 #include <QImage>
+#include <QPainter>
 
 #include "client/page/crosstab/crosstab.h"
 #include "client/page/tests/pagefixture.h"
@@ -200,6 +201,22 @@ TEST_F(FramesTest, TilesHoldWholeGroups) {
     EXPECT_EQ((LegendTiles{extents, [](auto, int) { return 20; }}.size(rows, {0, 2})), 300);
     extents[tileKey(rows, {0, 2})] = HeaderTiles{extents}.kept(rows, {0, 2}, 470);
     EXPECT_EQ((HeaderTiles{extents}.size(rows, {0, 2})), 470);
+}
+
+// As prints do, which begin each page themselves.
+TEST(Surfaces, PaintTheSameForSomebodyWhoPaintsAlready) {
+    const auto draw = [](Surface surface) {
+        surface.text({10, 10, 90, 40}, "1,234.50");
+        surface.fill({0, 50, 50, 60}, Tone::Heading);
+    };
+    QImage own(200, 100, QImage::Format_RGB32);
+    own.fill(Qt::white);
+    QImage shared = own;
+    draw(Surface(own, Target::Printer, Theme::paper(), Scale::paper()));
+    QPainter painter(&shared);
+    draw(Surface(painter, Target::Printer, Theme::paper(), Scale::paper()));
+    painter.end();
+    EXPECT_EQ(own, shared);
 }
 
 TEST(Themes, TextsStandOutOnADarkDesktop) {

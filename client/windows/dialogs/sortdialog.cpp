@@ -1,12 +1,6 @@
 #include "client/windows/dialogs/sortdialog.h"
 
 #include <QComboBox>
-#include <QLineEdit>
-#include <QPushButton>
-
-#include "client/windows/dialogs/placedialog.h"
-#include "desktop/sheets/form.h"
-#include "desktop/text.h"
 
 namespace windows {
 
@@ -22,6 +16,9 @@ namespace {
 
 std::size_t index(AxisId axis) {
     return static_cast<std::size_t>(axis);
+}
+bool canSortBy(const grid::Axis& axis, grid::Position position) {
+    return axis.canSortBy(axis.at(position, 0));
 }
 bool isNested(const grid::Axis& axis) {
     return axis.levels(0, grid::List::Actual) > 1;
@@ -65,19 +62,16 @@ void SortDialog::addAxis(desktop::Form& form, AxisId id, const Texts& texts) {
     bind(form.list(texts.sorting, ways), sort.by).usable([&axis] { return axis.count() > 0; });
     if (id != AxisId::Layers && isNested(axis)) form.note("Several levels are sorted by label only.");
     if (id != AxisId::Layers) {
-        QLineEdit* decider = deciders_[index(id)] = form.edit(texts.decider);
-        decider->setReadOnly(true);
-        QPushButton* choose = form.button("...");
-        choose->setObjectName(QStringLiteral("choose %1").arg(decider->objectName()));
-        choose->setAccessibleName(choose->objectName());
-        connect(choose, &QPushButton::clicked, this, [this, id] { chooseDecider(id); });
-        const auto follow = [&sort, decider, choose] {
-            decider->setEnabled(sort.by == SortBy::Value);
-            choose->setEnabled(sort.by == SortBy::Value);
-        };
+        const grid::Axis& other = grid_.axis(grid::crossing(id));
+        PlaceField& decider = *(deciders_[index(id)] = std::make_unique<PlaceField>(
+                                    form, texts.decider, canSortBy, [this, id, &sort, &other] {
+                                        const grid::Position place = deciders_[index(id)]->position();
+                                        sort.decider = other.expression(other.at(place, 0));
+                                    }));
+        decider.show(other, deciderPlace(id));
+        const auto follow = [&sort, &decider] { decider.setEnabled(sort.by == SortBy::Value); };
         bind.onChange(follow);
         follow();
-        showDecider(id);
     }
     const auto isSorted = [&sort] { return sort.by != SortBy::Nothing; };
     if (sort.order == SortOrder::None) sort.order = SortOrder::Ascending;
@@ -91,23 +85,6 @@ void SortDialog::addAxis(desktop::Form& form, AxisId id, const Texts& texts) {
 grid::Position SortDialog::deciderPlace(AxisId axis) const {
     const grid::PoolNumber decider = settings_[index(axis)].decider;
     return decider == 0 ? grid::NoPosition : grid_.axis(grid::crossing(axis)).find(decider);
-}
-
-void SortDialog::showDecider(AxisId axis) {
-    const grid::Position place = deciderPlace(axis);
-    const grid::Axis& other = grid_.axis(grid::crossing(axis));
-    deciders_[index(axis)]->setText(place == grid::NoPosition ? QString()
-                                                              : desktop::qt(other.label(other.at(place, 0))));
-    deciders_[index(axis)]->setCursorPosition(0);  // a long one shows how it begins
-}
-
-void SortDialog::chooseDecider(AxisId axis) {
-    const grid::Axis& other = grid_.axis(grid::crossing(axis));
-    PlaceDialog dialog(
-        other, deciderPlace(axis), [&](grid::Position place) { return other.canSortBy(other.at(place, 0)); }, this);
-    if (!dialog.run()) return;
-    settings_[index(axis)].decider = other.expression(other.at(dialog.position(), 0));
-    showDecider(axis);
 }
 
 }  // namespace windows

@@ -2,11 +2,11 @@
 #pragma once
 
 #include <array>
+#include <memory>
 
 #include "client/grid/grid.h"
+#include "client/windows/dialogs/placefield.h"
 #include "desktop/dialogs/dialog.h"
-
-class QLineEdit;
 
 namespace desktop {
 class Form;
@@ -26,13 +26,11 @@ class SortDialog : public desktop::Dialog {
     struct Texts;
     void addAxis(desktop::Form& form, grid::AxisId axis, const Texts& texts);
     void propose(const grid::Selection& selection);
-    void showDecider(grid::AxisId axis);
-    void chooseDecider(grid::AxisId axis);
     grid::Position deciderPlace(grid::AxisId axis) const;
 
     const grid::Grid& grid_;
     Settings settings_;
-    std::array<QLineEdit*, 2> deciders_{};
+    std::array<std::unique_ptr<PlaceField>, 2> deciders_;
 };
 
 }  // namespace windows

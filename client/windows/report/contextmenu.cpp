@@ -6,6 +6,7 @@
 #include "client/cube/cube.h"
 #include "client/page/actions/edits.h"
 #include "client/page/actions/reportactions.h"
+#include "client/windows/calculate/calculationcommands.h"
 #include "client/windows/report/reportcommands.h"
 #include "desktop/commands/commands.h"
 
@@ -58,8 +59,8 @@ std::vector<int> contextMenu(const page::Hit& hit, const desktop::Commands& comm
                HideHere, actions::Unhide, Separator, RenameLabel, ShowExplanation, DeleteHere};
     }
     bool isFirst = true;
-    for (const int id : {int{actions::DeleteRank}, int{actions::DeleteCalculation}, int{actions::OverridePrecedence},
-                         int{actions::SelectSubset}, int{actions::BreakSubset}})
+    for (const int id : {int{RankReport}, int{RankAgain}, int{actions::DeleteRank}, int{actions::DeleteCalculation},
+                         int{actions::OverridePrecedence}, int{actions::SelectSubset}, int{actions::BreakSubset}})
         if (commands.state(id).enabled) {
             if (std::exchange(isFirst, false)) ids.push_back(Separator);
             ids.push_back(id);

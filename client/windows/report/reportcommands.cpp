@@ -1,6 +1,7 @@
 #include "client/windows/report/reportcommands.h"
 
 #include "client/page/actions/reportactions.h"
+#include "client/windows/calculate/calculationcommands.h"
 
 namespace windows {
 namespace {
@@ -126,8 +127,26 @@ void addReportCommands(Registry& registry) {
          {DeleteMembers, DeleteLevel, DeleteSubset, Separator, DeleteCurrentLayer, DeleteAllLayers, DeleteHidden}},
         {SelectMenu, {SelectRows, SelectColumns, SelectLayers, SelectReport, SelectSubset, Separator, SelectNothing}},
         {ExploreMenu,
-         {DrillDown, DrillUp, Separator, SwapMenu, SortReport, SortAgain, Separator, HideMenu, Unhide, SuppressMenu,
-          SharesMenu, Separator, SummariesMenu, ValuesMenu, LayersMenu, Separator, ShowCalculatedCategories, ChangeMode,
+         {DrillDown,
+          DrillUp,
+          Separator,
+          SwapMenu,
+          SortReport,
+          SortAgain,
+          RankReport,
+          RankAgain,
+          Separator,
+          HideMenu,
+          Unhide,
+          SuppressMenu,
+          SharesMenu,
+          Separator,
+          SummariesMenu,
+          ValuesMenu,
+          LayersMenu,
+          Separator,
+          ShowCalculatedCategories,
+          ChangeMode,
           DataMenu}},
         {SwapMenu, {SwapRowsAndColumns, SwapRowsAndLayers, SwapColumnsAndLayers}},
         {HideMenu, {HideSelected, HideUnselected, HideAboveLowest}},

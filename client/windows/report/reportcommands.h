@@ -49,6 +49,7 @@ enum WindowCommand : int {
     SendReport,
     RecentReports,
     Quit,
+    PrintReport,
 
     // ---- Window and view
     ViewNormal = 1140,

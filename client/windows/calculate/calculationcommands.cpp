@@ -1,0 +1,224 @@
+#include "client/windows/calculate/calculationcommands.h"
+
+#include <algorithm>
+
+#include <QApplication>
+
+#include "client/formats/calculations/calculator.h"
+#include "client/page/actions/edits.h"
+#include "client/page/calculating.h"
+#include "client/page/page.h"
+#include "client/report/preferences.h"
+#include "client/windows/calculate/calculationdialog.h"
+#include "client/windows/calculate/operands.h"
+#include "client/windows/calculate/percentagedialog.h"
+#include "client/windows/calculate/rankdialog.h"
+#include "client/windows/report/reportcommands.h"
+#include "desktop/dialogs/ask.h"
+
+namespace windows {
+namespace {
+
+using actions::Action;
+using actions::ActionState;
+using actions::Scene;
+using grid::AxisId;
+using Operation = grid::CalculationRequest::Operation;
+
+constexpr CalculationKind kinds[] = {
+    {Operation::Add, "Add"},
+    {Operation::Subtract, "Subtract", true},
+    {Operation::Multiply, "Multiply"},
+    {Operation::Divide, "Divide", true, true},
+    {Operation::Power, "Exponentiate", true, true},
+    {Operation::Percent, "Percent", true, true},
+    {Operation::Minimum, "Minimum"},
+    {Operation::Maximum, "Maximum"},
+    {Operation::Average, "Average"},
+    {Operation::Rollup, "Rollup", false, false, true},
+    {Operation::Growth, "Percent Growth", true, false, true},
+};
+
+// ---- Calculations
+
+// New members go behind the last selected one and are selected then.
+void add(const Scene& scene, const grid::CalculationRequest& request) {
+    const grid::Place place = placeOf(actions::axis(scene, request.members.back().axis), request.members.back());
+    std::vector<grid::MemberId> added;
+    if (!actions::change(scene, grid::UndoText::AddCategory,
+                         [&](grid::Editor& edit) { return edit.addCalculated(place, request, &added); }))
+        return;
+    scene.page.selection().clear();
+    for (const grid::MemberId member : added) scene.page.selection().select({place.axis, member});
+}
+
+// The selected members; none when the user was told why they can't be calculated with.
+std::vector<grid::MemberRef> operandsFor(const Scene& scene, Operation operation) {
+    const auto refused = page::refusal(scene.report.grid(), scene.page.selection(), {operation});
+    if (!refused) return selectedOperands(scene);
+    desktop::ask({.text = std::string(support::text(*refused))});
+    return {};
+}
+
+template <Operation operation>
+void calculate(const Scene& scene) {
+    std::vector<grid::MemberRef> members = operandsFor(scene, operation);
+    if (members.empty()) return;
+    const CalculationKind& kind = *std::ranges::find(kinds, operation, &CalculationKind::operation);
+    CalculationDialog dialog(scene.report.grid(), scene.report.calculations(), kind, std::move(members),
+                             QApplication::activeWindow());
+    if (dialog.run()) add(scene, dialog.request());
+}
+
+template <Operation operation>
+void calculatePercentage(const Scene& scene) {
+    std::vector<grid::MemberRef> members = operandsFor(scene, operation);
+    if (members.empty()) return;
+    PercentageDialog dialog(scene.report.grid(), scene.report.calculations(), operation, std::move(members),
+                            QApplication::activeWindow());
+    if (dialog.run()) add(scene, dialog.request());
+}
+
+void addRunningTotal(const Scene& scene) {
+    std::vector<grid::MemberRef> members = operandsFor(scene, Operation::Accumulate);
+    if (!members.empty()) add(scene, {.operation = Operation::Accumulate, .members = std::move(members)});
+}
+
+// Menus look at few members: whether all of very many are of the right kind is told when they are calculated with.
+bool areOperands(const Scene& scene, AxisId id) {
+    constexpr std::int64_t MostLookedAt = 1000;
+    if (scene.page.selection().count() > MostLookedAt) return true;
+    return scene.page.selection().all(
+        [&](grid::MemberRef each) { return isOperand(actions::axis(scene, id), each.member); });
+}
+
+template <Operation operation>
+ActionState canCalculate(const Scene& scene) {
+    constexpr bool isAlong = operation == Operation::Accumulate || operation == Operation::PercentOfBase ||
+                             operation == Operation::CumulativePercent;
+    const auto id = selectedAxis(scene);
+    const std::int64_t count = scene.page.selection().count();
+    if (!id || (isAlong && *id == AxisId::Layers) || !areOperands(scene, *id)) return false;
+    if (operation == Operation::Growth && count != 2) return false;
+    if (operation == Operation::Rollup && count < 2) return false;
+    return !page::refusal(scene.report.grid(), scene.page.selection(), {operation});
+}
+
+// ---- Ranks
+
+// The selected row or column; without one, the current column, which is what most want to rank by.
+std::optional<grid::Place> decider(const Scene& scene) {
+    const auto id = selectedAxis(scene);
+    if (!id || *id == AxisId::Layers || scene.page.selection().count() != 1) return {};
+    const grid::Place place = placeOf(actions::axis(scene, *id), scene.page.selection().members(*id).front());
+    if (place.position == grid::NoPosition) return {};
+    return place;
+}
+const grid::RankInfo* rankAt(const Scene& scene, const grid::Place& place) {
+    const grid::Axis& axis = actions::axis(scene, place.axis);
+    return axis.own(axis.at(place.position, place.level)).rank.get();
+}
+
+grid::RankPreferences rankPreferences() {
+    const report::Preferences all = report::Preferences::read();
+    return {.shows = static_cast<grid::RankPreferences::Shows>(all.rankedOrdinals),
+            .count = all.rankedCount,
+            .order = static_cast<grid::SortOrder>(all.rankOrder),
+            .highestGetsOne = all.rankHighestIs1 != 0,
+            .repeats = all.ranksAgain};
+}
+
+void rank(const Scene& scene, const RankDialog& dialog) {
+    actions::change(scene, grid::UndoText::AddCategory,
+                    [&](grid::Editor& edit) { return edit.rank(dialog.decider(), dialog.info()); });
+}
+void askToRank(const Scene& scene) {
+    const auto place = decider(scene);
+    if (!place) return;
+    QWidget* const window = QApplication::activeWindow();
+    if (const grid::RankInfo* info = rankAt(scene, *place)) {
+        RankDialog dialog(scene.report.grid(), *place, *info, window);
+        if (dialog.run()) rank(scene, dialog);
+    } else {
+        RankDialog dialog(scene.report.grid(), *place, rankPreferences(), window);
+        if (dialog.run()) rank(scene, dialog);
+    }
+}
+ActionState canRank(const Scene& scene) {
+    const auto place = decider(scene);
+    if (!place) return false;
+    const grid::Axis& axis = actions::axis(scene, place->axis);
+    const bool isCrossed = actions::axis(scene, grid::crossing(place->axis)).count() > 0;
+    return isCrossed && (rankAt(scene, *place) != nullptr || axis.canRank(axis.at(place->position, place->level)));
+}
+
+// Of a rank that keeps its ordinals when values change.
+void rankAgain(const Scene& scene) {
+    const auto place = decider(scene);
+    const grid::RankInfo info = *rankAt(scene, *place);
+    actions::change(scene, grid::UndoText::AddCategory, [&](grid::Editor& edit) { return edit.rank(*place, info); });
+}
+ActionState canRankAgain(const Scene& scene) {
+    const auto place = decider(scene);
+    const grid::RankInfo* const info = place ? rankAt(scene, *place) : nullptr;
+    return info != nullptr && !info->repeats;
+}
+
+template <Operation operation>
+constexpr Action calculation(int id) {
+    return {id, calculate<operation>, canCalculate<operation>};
+}
+constexpr Action all[] = {
+    calculation<Operation::Add>(CalculateSum),
+    calculation<Operation::Subtract>(CalculateDifference),
+    calculation<Operation::Multiply>(CalculateProduct),
+    calculation<Operation::Divide>(CalculateQuotient),
+    calculation<Operation::Power>(CalculatePower),
+    calculation<Operation::Percent>(CalculatePercent),
+    calculation<Operation::Minimum>(CalculateMinimum),
+    calculation<Operation::Maximum>(CalculateMaximum),
+    calculation<Operation::Average>(CalculateAverage),
+    calculation<Operation::Rollup>(CalculateRollup),
+    calculation<Operation::Growth>(CalculateGrowth),
+    {CalculateRunningTotal, addRunningTotal, canCalculate<Operation::Accumulate>},
+    {CalculatePercentOfBase, calculatePercentage<Operation::PercentOfBase>, canCalculate<Operation::PercentOfBase>},
+    {CalculateCumulativePercent, calculatePercentage<Operation::CumulativePercent>,
+     canCalculate<Operation::CumulativePercent>},
+    {RankReport, askToRank, canRank},
+    {RankAgain, rankAgain, canRankAgain},
+};
+
+constexpr desktop::Command commands[] = {
+    {CalculateSum, "&Add...", "Adds the selected categories, or a number.\nAdd"},
+    {CalculateDifference, "&Subtract...", "Subtracts the selected categories, or a number.\nSubtract"},
+    {CalculateProduct, "&Multiply...", "Multiplies the selected categories, or by a number.\nMultiply"},
+    {CalculateQuotient, "&Divide...", "Divides the selected categories, or by a number.\nDivide"},
+    {CalculatePower, "&Exponentiate...", "Raises the selected categories to a power.\nExponentiate"},
+    {CalculatePercent, "&Percent...", "Shows one category as a percentage of another one.\nPercent"},
+    {CalculateMinimum, "Mi&nimum...", "Shows the smallest value of the selected categories.\nMinimum"},
+    {CalculateMaximum, "Ma&ximum...", "Shows the largest value of the selected categories.\nMaximum"},
+    {CalculateAverage, "A&verage...", "Shows the average of the selected categories.\nAverage"},
+    {CalculateRollup, "R&ollup...", "Shows the selected categories as one.\nRollup"},
+    {CalculateGrowth, "Percent &Growth...", "Shows by how much the second category is above the first one.\nGrowth"},
+    {CalculateRunningTotal, "A&ccumulate", "Adds values up along the report.\nAccumulate"},
+    {CalculatePercentOfBase, "Pe&rcent of Base...", "Compares values with those of one category.\nPercent of base"},
+    {CalculateCumulativePercent, "C&umulative Percent of Base...",
+     "Adds values up and compares them with those of one category.\nCumulative percent of base"},
+    {RankReport, "R&ank...", "Numbers the report by the selected row or column, and shows the top or bottom.\nRank"},
+    {RankAgain, "Re-Ran&k", "Ranks the report again by its present values.\nRe-rank"},
+};
+
+constexpr int menu[] = {CalculateSum,          CalculateDifference,    CalculateProduct,           CalculateQuotient,
+                        CalculatePercent,      CalculatePower,         desktop::Separator,         CalculateGrowth,
+                        CalculateRunningTotal, CalculatePercentOfBase, CalculateCumulativePercent, desktop::Separator,
+                        CalculateMinimum,      CalculateMaximum,       CalculateAverage,           CalculateRollup,
+                        desktop::Separator};
+
+}  // namespace
+
+void addCalculations(Registry& registry) {
+    registry.add(all, commands);
+    registry.add(CalculateMenu, menu);
+}
+
+}  // namespace windows
