@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <unordered_set>
 
 #include "dataserver/local/context.h"
 #include "dataserver/local/engine/allocations.h"
@@ -33,11 +34,11 @@ Result<ValueParts> Conversion::parts(const CellRequest& request, const PartsOf& 
     Coordinate* const asked = time ? cell.on(*time) : nullptr;
     if (!asked) return fail(Error::NoTimeCategory, Location::Query);
     Walk walk{.stored = stored};
-    if (!asked->isSpecial()) {
+    if (!asked->isSpecial() && !TRY(overlapsBelow(asked->category))) {
         TRY(add(cell, walk));
         return walk.total;
     }
-    // Its members may overlap, so each period below is taken once.
+    // Each period below is taken once.
     auto periods = TRY(periods_.of(cell, *time, Periods::Use::Amounts));
     for (const auto* some : {&periods->leaves, &periods->summaries})
         for (const Coordinate& period : *some) {
@@ -47,13 +48,29 @@ Result<ValueParts> Conversion::parts(const CellRequest& request, const PartsOf& 
     return walk.total;
 }
 
+// Whether some period hangs below in two ways. The members of special categories always may.
+Result<bool> Conversion::overlapsBelow(const CategoryRecord& period) {
+    const auto [known, isNew] = overlaps_.try_emplace(period.id);
+    if (!isNew || period.children == 0) return known->second;
+    std::unordered_set<std::uint32_t> seen;
+    for (std::vector<std::uint32_t> open{period.id}; !open.empty();) {
+        const auto category = TRY(cube_.categories.get(open.back()));
+        open.pop_back();
+        for (const std::uint32_t child : TRY(cube_.links.children(category, Link::Main))) {
+            if (!seen.insert(child).second) return known->second = true;
+            open.push_back(child);
+        }
+    }
+    return false;
+}
+
 // Adds a period: as a whole when it has a rate or no values below it, else by the periods below and its own rows.
 Result<> Conversion::add(const CellRequest& request, Walk& walk) {
     CellRequest cell = request;
     const Coordinate whole = *cell.on(*timeDimension(cube_));
     if (whole.isCalculated() || std::ranges::find(walk.path, whole.id()) != walk.path.end()) return {};
     const MeasureEntry& measure = cube_.measures[request.measure];
-    auto rate = TRY(rateOf(whole.id(), request.currency, whole.isLeaf()));
+    auto rate = TRY(rateOf(whole.id(), request.currency, whole.category.children == 0));
     auto below = TRY(rate || whole.isLeaf() ? Below::Missing : valuesBelow(cube_, measure.id, whole.id()));
     if (below == Below::Own || below == Below::Shared) return addBelow(cell, whole, below == Below::Own, walk);
     cell.currency = 0;
@@ -82,19 +99,30 @@ Result<> Conversion::addBelow(CellRequest& cell, const Coordinate& whole, bool o
     return {};
 }
 
-// The rate at which a period is converted as a whole. A currency's general rate counts where no periods are below.
+// The rate at which a period is converted as a whole. A currency's general rate counts where no periods are below, and
+// a negative one needs that of the reference currency beside it.
 Result<std::optional<double>> Conversion::rateOf(std::uint32_t period, std::uint32_t currency, bool isLeaf) {
-    auto rate = TRY(ifPresent(cube_.exchangeRates.get(period, currency)));
+    const auto rate = TRY(ifPresent(cube_.exchangeRates.get(period, currency)));
     if (!rate || (rate->isDefault && !isLeaf)) return std::optional<double>();
+    const CurrencyEntry* reference = referenceCurrency();
+    if (!isLeaf && rate->rate < 0 && reference && reference->number != currency) {
+        const auto other = TRY(rateOf(period, reference->number, false));
+        if (!other) return other;
+    }
     return std::optional<double>(rate->rate);
 }
 
-// That of the currency through which negative rates lead.
-Result<double> Conversion::referenceRate(std::uint32_t period) {
+// The currency through which negative rates lead; null when there is none.
+const CurrencyEntry* Conversion::referenceCurrency() const {
     const auto& table = cube_.currencies.table();
     const auto reference = std::ranges::find_if(
         table, [](const CurrencyEntry& one) { return one.isPrimary() && (one.flags & qmds::CurrencyIsEuro); });
-    if (reference == table.end()) return fail(Error::ReferenceRateMissing, Location::ExchangeRate, period);
+    return reference == table.end() ? nullptr : &*reference;
+}
+
+Result<double> Conversion::referenceRate(std::uint32_t period) {
+    const CurrencyEntry* reference = referenceCurrency();
+    if (!reference) return fail(Error::ReferenceRateMissing, Location::ExchangeRate, period);
     auto rate = cube_.exchangeRates.get(period, reference->number);
     if (!rate) return fail(Error::ReferenceRateMissing, Location::ExchangeRate, period);
     return std::fabs(rate->rate);

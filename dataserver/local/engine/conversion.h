@@ -29,13 +29,18 @@ class Conversion {
     using PartsOf = std::function<Result<ValueParts>(const CellRequest& request)>;
     Result<ValueParts> parts(const CellRequest& request, const PartsOf& stored);
 
-    void forget() { meanRates_.clear(); }
+    void forget() {
+        meanRates_.clear();
+        overlaps_.clear();
+    }
 
   private:
     struct Walk;
+    Result<bool> overlapsBelow(const CategoryRecord& period);
     Result<> add(const CellRequest& request, Walk& walk);
     Result<> addBelow(CellRequest& cell, const Coordinate& whole, bool own, Walk& walk);
     Result<std::optional<double>> rateOf(std::uint32_t period, std::uint32_t currency, bool isLeaf);
+    const CurrencyEntry* referenceCurrency() const;
     Result<double> referenceRate(std::uint32_t period);
     Result<double> meanRate(const Coordinate& summary, const CurrencyEntry& currency);
     Result<qmds::Number> convert(const qmds::Number& amount, std::uint32_t period, std::uint32_t currency, double rate,
@@ -47,6 +52,7 @@ class Conversion {
     Periods& periods_;
     MeasureRows& measures_;
     std::map<std::pair<std::uint32_t, std::uint32_t>, double> meanRates_;  // by period and currency
+    std::map<std::uint32_t, bool> overlaps_;                               // by period
 };
 
 }  // namespace local

@@ -48,7 +48,8 @@ constexpr QmdsId OnlyMember = 170;
 // A class that may not see some.
 constexpr QmdsId Class = 61, HiddenProduct = 112, HiddenMonth = 312;
 constexpr std::uint16_t Decimals = 4;
-constexpr QmdsId Dollar = 1, Crown = 2;
+constexpr QmdsId Dollar = 1, Crown = 2, Euro = 3, Mark = 4;
+constexpr double MarksPerEuro = 1.95583;
 
 struct Value {
     State state = State::Missing;
@@ -99,6 +100,7 @@ class Model {
         for (const auto& [special, member] :
              {std::pair{170u, 111u}, {190, 110}, {190, 131}, {290, 211}, {290, 221}, {390, 312}, {390, 320}})
             parents[member].insert(special);
+        currency = Crown + draw(3);
         const double same = 0.5 + draw(8) / 4.0;
         for (const auto& [id, above] : parents)
             if (isMonth(id)) rates[id] = id < 320 && draw(2) ? same : 0.5 + draw(8) / 4.0;
@@ -117,7 +119,8 @@ class Model {
     };
     std::vector<Row> rows;
     std::map<QmdsId, std::set<QmdsId>> parents;
-    std::map<QmdsId, double> rates;  // of months
+    std::map<QmdsId, double> rates;  // of months: crowns per dollar, dollars per euro
+    QmdsId currency;                 // in which money is shown when it is converted
     std::map<QmdsId, std::vector<QmdsId>> groups;
     bool hasPartitions;
     bool hidesRows = false;
@@ -308,6 +311,11 @@ class Model {
                (cell.otherTime == 0 || isIn(cell.otherTime, row.at[2]));
     }
 
+    double perDollar(QmdsId month) const {
+        const double rate = rates.at(month);
+        return currency == Crown ? rate : currency == Euro ? 1 / rate : MarksPerEuro / rate;
+    }
+
     // Each period at its rate; rows of no single month at the mean of the rates below.
     Value converted(const Cell& cell) const {
         double sum = 0, count = 0;
@@ -318,7 +326,7 @@ class Model {
             one.atPeriod = atPeriod;
             const auto months = monthsIn(period);
             double rate = 0;
-            for (const QmdsId month : months) rate += rates.at(month) / static_cast<double>(months.size());
+            for (const QmdsId month : months) rate += perDollar(month) / static_cast<double>(months.size());
             double rows = 0;
             const Value value = total(one, rows);
             any |= value.present();

@@ -74,14 +74,16 @@ void build(CubeBuild& build, const Model& model) {
         build.done(qmdsmvSetCategoryCalculation(driver, cube, id, text));
     }
     if (model.below != 0) build.done(qmdsmvSetLeaf(driver, cube, Budget, 210, model.below, Amount));
-    for (const QmdsCurrency& currency :
-         {QmdsCurrency{"USD", Dollar, 0, 0, 2, "Dollar"}, {"NOK", Crown, 0, 0, 2, "Crown"}})
+    for (const QmdsCurrency& currency : {QmdsCurrency{"USD", Dollar, 0, 0, 2, "Dollar"},
+                                         {"NOK", Crown, 0, 0, 2, "Crown"},
+                                         {"EUR", Euro, 0, qmds::CurrencyIsEuro, 2, "Euro"},
+                                         {"DEM", Mark, 0, qmds::CurrencyEuroTriangulated, 2, "Mark"}})
         build.done(qmdsmvInsertCurrency(driver, cube, &currency));
     build.done(qmdsmvSetDefaultCurrency(driver, cube, Dollar));
-    for (const auto& [month, its] : model.rates) {
-        const QmdsExchangeRate rate{month, Crown, its};
-        build.done(qmdsmvInsertExchangeRate(driver, cube, &rate));
-    }
+    for (const auto& [month, its] : model.rates)
+        for (const QmdsExchangeRate& rate :
+             {QmdsExchangeRate{month, Crown, its}, {month, Euro, its}, {month, Mark, -MarksPerEuro}})
+            build.done(qmdsmvInsertExchangeRate(driver, cube, &rate));
     constexpr int Unit = 10'000;
     const QmdsValue none = QmdsValue::absent(State::Missing);
     for (const Model::Row& row : model.rows) {
@@ -195,9 +197,12 @@ TEST(RandomCells, AreWhatTheModelSays) {
         for (QmdsId measure = Amount; converts && measure < Budget; ++measure)
             for (CubeConnection* cube : {&*single, &*many})
                 if (measure != Pieces) {
-                    ASSERT_EQ(qmdsmvSetDisplayCurrency(&cube->context, cube->number, measure, Crown), 0) << measure;
+                    ASSERT_EQ(qmdsmvSetDisplayCurrency(&cube->context, cube->number, measure, model.currency), 0)
+                        << measure;
                 }
 
+        // Euros have cents, in each period.
+        const double rounded = !converts ? 1e-9 : model.currency == Crown ? 0.01 : 0.1;
         const std::vector<Cell> asked = drawCells(model, choices, converts);
         ManyCells cells(*many);
         for (const Cell& cell : asked) cells.add(idsOf(cell));
@@ -211,9 +216,8 @@ TEST(RandomCells, AreWhatTheModelSays) {
             const qmds::Number value = qmds::unpack(*alone);
             const Value expected = model.shown(cell);
             const double difference = std::fabs(value.toDouble() - expected.number);
-            const bool isRight =
-                value.state == expected.state &&
-                (!expected.present() || difference <= 1e-9 * std::fabs(expected.number) + (converts ? 0.01 : 1e-9));
+            const bool isRight = value.state == expected.state &&
+                                 (!expected.present() || difference <= 1e-9 * std::fabs(expected.number) + rounded);
             const bool isSame = std::memcmp(&*alone, &values[i], sizeof(QmdsValue)) == 0;
             if (isRight && isSame) continue;
             ++wrong;

@@ -23,7 +23,8 @@ std::string shown(const QmdsValue& value) {
 class ChangingCube {
   public:
     explicit ChangingCube(unsigned seed)
-        : random_(seed), isPartitioned_(seed % 3 == 1), mostCopies_(seed % 2 ? 20 : 300) {
+        : random_(seed), isPartitioned_(seed % 3 == 1), hasMoney_(seed % 2 == 0), mostCopies_(seed % 2 ? 20 : 300) {
+        model_.showsCrowns = hasMoney_;
         build_.emplace(*path_, isPartitioned_ ? ";MultiFile=2" : "");
         build_->dimension(CubeBuild::Measures, CubeBuild::AllMeasures, qmds::FlagMeasure);
         for (QmdsId dimension = 1; dimension <= Dimensions; ++dimension) {
@@ -47,15 +48,21 @@ class ChangingCube {
                  {Stock, RollupKind::Sum, RollupKind::Average, 0},
                  {KnownStock, RollupKind::Sum, RollupKind::Average, 0},
                  {MeanPrice, RollupKind::Sum, RollupKind::Average, 0},
-                 {WeighedStock, RollupKind::Sum, RollupKind::WeightedAverage, Count}}) {
+                 {WeighedStock, RollupKind::Sum, RollupKind::WeightedAverage, Count},
+                 {Money, RollupKind::Sum, RollupKind::LikeMeasure, 0}}) {
             const std::uint32_t flags = qmds::FlagMissing | (id == KnownStock ? MissingPeriodsDontCount : 0);
+            const std::uint16_t decimals = id == Money ? 4 : 0;
             const QmdsMeasure record{
-                id, flags, 0, 0, static_cast<std::uint16_t>(rollup), static_cast<std::uint16_t>(time), weight};
+                id, flags, decimals, 0, static_cast<std::uint16_t>(rollup), static_cast<std::uint16_t>(time), weight};
             build_->done(qmdsmvInsertMeasure(build_->driver(), build_->connection(), &record));
         }
         for (const QmdsId price : {Price, MeanPrice})
             build_->done(
                 qmdsmvSetMeasureCalculation(build_->driver(), build_->connection(), price, R"("101" / "102")"));
+        for (const QmdsCurrency& currency :
+             {QmdsCurrency{"USD", Dollar, 0, 0, 2, "Dollar"}, {"NOK", Crown, 0, 0, 2, "Crown"}})
+            build_->done(qmdsmvInsertCurrency(driver(), build_->connection(), &currency));
+        build_->done(qmdsmvSetDefaultCurrency(driver(), build_->connection(), Dollar));
         const std::uint32_t rights = qmds::RightOpen;
         for (const QmdsId one : Classes)
             build_->done(qmdsmvInsertClass(build_->driver(), build_->connection(), one, &rights));
@@ -96,6 +103,7 @@ class ChangingCube {
 
     // While it may be changed, and as readers see it.
     void expectCells() {
+        if (hasMoney_) putRates();
         model_.settle();
         expectCells(build_->cube(), 0);
         commit();
@@ -185,7 +193,8 @@ class ChangingCube {
     }
     void remove() {
         const QmdsId id = any(changeable());
-        if (id == rootOf(model_.categories[id].dimension)) return;
+        // What becomes of a removed period's rates isn't told.
+        if (id == rootOf(model_.categories[id].dimension) || (id / 10000 == Time && hasMoney_)) return;
         say("remove " + std::to_string(id));
         build_->done(qmdsmvDeleteCategory(driver(), build_->connection(), id));
         model_.remove(id);
@@ -214,7 +223,20 @@ class ChangingCube {
         for (int i = 0; i < row.copies; ++i) build_->row({row.at.begin(), row.at.end()}, values);
         model_.rows.push_back(row);
     }
+    void putRates() {
+        for (const auto& [id, category] : model_.categories) {
+            if (category.dimension != Time || !category.children.empty() || category.special) continue;
+            const QmdsExchangeRate rate{id, Crown, rateOf(id)};
+            // One that had others below it still has the rate of these.
+            QmdsExchangeRate stored;
+            const bool isThere =
+                qmdsmvGetExchangeRate(driver(), build_->connection(), id, Crown, &stored) == qmds::StatusOk;
+            const auto put = isThere ? qmdsmvUpdateExchangeRate : qmdsmvInsertExchangeRate;
+            build_->done(put(driver(), build_->connection(), &rate));
+        }
+    }
     void commit() {
+        if (hasMoney_) putRates();
         say("commit");
         build_->commit();
         committed_ = model_;
@@ -232,6 +254,8 @@ class ChangingCube {
                 if (id == rootOf(dimension) || draw(2)) lists[dimension - 1].push_back(id);
         std::vector<QmdsId> measures(Measures - Sum);
         std::iota(measures.begin(), measures.end(), QmdsId{Sum});
+
+        ASSERT_EQ(qmdsmvSetDisplayCurrency(&cube.context, cube.number, Money, hasMoney_ ? +Crown : 0u), 0);
 
         const std::size_t cells = lists[0].size() * lists[1].size() * lists[2].size() * measures.size();
         std::vector<QmdsValue> listed(cells), each(cells);
@@ -254,8 +278,8 @@ class ChangingCube {
             const Value expected = model_.value(asked[i][0], {asked[i][1], asked[i][2], asked[i][3]}, classes);
             const auto isRight = [&](const QmdsValue& value) {
                 return value.state == expected.state &&
-                       (value.state != State::Number ||
-                        std::abs(qmds::unpack(value).toDouble() - expected.number) < 1e-6);
+                       (value.state != State::Number || std::abs(qmds::unpack(value).toDouble() - expected.number) <
+                                                            (asked[i][0] == Money ? 0.01 : 1e-6));
             };
             // Single cells take long.
             const QmdsValue alone = i % 7 == 0 ? cellOf(cube, asked[i]) : each[i];
@@ -309,6 +333,7 @@ class ChangingCube {
             return;
         }
         ReadCube part(*path);
+        ASSERT_EQ(qmdsmvSetDisplayCurrency(&(*part).context, (*part).number, Money, hasMoney_ ? +Crown : 0u), 0);
         for (int i = 0; i < 30; ++i) {
             Ids ids{regular(1), regular(2), regular(3), 0};
             QmdsId& id = ids[dimension - 1];
@@ -325,6 +350,7 @@ class ChangingCube {
 
     std::mt19937 random_;
     const bool isPartitioned_;
+    const bool hasMoney_;
     const unsigned mostCopies_;
     const NewPath path_;
     std::optional<CubeBuild> build_;

@@ -39,8 +39,14 @@ enum Measure : QmdsId {
     KnownStock,  // of those that have any
     MeanPrice,
     WeighedStock,
+    Money,  // shown in crowns
     Measures
 };
+constexpr QmdsId Dollar = 1, Crown = 2;
+// Crowns per dollar in a period.
+inline double rateOf(QmdsId period) {
+    return 0.5 + static_cast<double>(period % 7) / 4;
+}
 
 struct Value {
     State state = State::Missing;
@@ -64,6 +70,7 @@ class StructureModel {
         std::array<QmdsId, Dimensions> at;
         int value, copies;
     };
+    bool showsCrowns = false;
     std::map<QmdsId, Category> categories;
     std::vector<Row> rows;
 
@@ -147,8 +154,9 @@ class StructureModel {
             while (const QmdsId next = endOf(cell[Time - 1], measure == Last)) cell[Time - 1] = next;
             return value(Sum, cell, classes);
         }
-        return measure >= LowestOfTime && !isLeaf ? alongTime(measure, cell, classes)
-                                                  : ofRows(measure, cell, classes, false);
+        if (measure == Money && showsCrowns) return inCrowns(cell, classes);
+        return measure >= LowestOfTime && measure < Money && !isLeaf ? alongTime(measure, cell, classes)
+                                                                     : ofRows(measure, cell, classes, false);
     }
 
   private:
@@ -221,6 +229,23 @@ class StructureModel {
         whole.insert(whole.end(), others.begin(), others.end());
         return valueOf(sum(whole, [](const Part& part) { return part.value * part.weight; }) /
                        sum(whole, std::mem_fn(&Part::weight)));
+    }
+
+    // Rows of no single period are converted at the mean of the rates below.
+    Value inCrowns(Cell cell, unsigned classes) const {
+        const QmdsId top = cell[Time - 1];
+        Value sum;
+        for (const auto& [id, category] : categories) {
+            if (category.dimension != Time || !above_.at(id).contains(top)) continue;
+            cell[Time - 1] = id;
+            const Value rows = ofRows(Sum, cell, classes, true);
+            if (rows.state != State::Number) continue;
+            const auto periods = periodsOf(id);
+            double rate = 0;
+            for (const QmdsId period : periods) rate += rateOf(period) / static_cast<double>(periods.size());
+            sum = valueOf(sum.number + rows.number * rate);
+        }
+        return sum;
     }
 
     Value ofRows(QmdsId measure, const Cell& cell, unsigned classes, bool filedAtPeriod) const {
