@@ -103,11 +103,10 @@ class Queries {
     bool hasSeveralLevels(const Definition& definition) const;
     std::optional<Key> freeKey() const;
     std::string freeName(const std::string& description, const SavedQuery* except) const;
-    void readQuery(pugi::xml_node element, FileObjects& objects);
+    void readQuery(pugi::xml_node element, FileObjects& objects, int& subset);  // counts the subsets
     void take(Key key, SavedQuery query);
     void take(ValueFilter filter);
     void dropInvalid();
-    void numberSubsets(bool restoring);
     void mendLinks();
 
     const cube::Cube* cube_;

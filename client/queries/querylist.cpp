@@ -7,6 +7,7 @@
 //       <ValueFilter Name="10 largest values of Revenue" UniqueId="0" ... />
 //     </QueryList>
 #include <algorithm>
+#include <cstdlib>
 
 #include "client/queries/queries.h"
 #include "client/support/texts/texts.h"
@@ -40,7 +41,7 @@ void Queries::write(pugi::xml_node settings, References& references) const {
     for (const ValueFilter& filter : filters_) queries::write(filter, list.append_child("ValueFilter"), objects);
 }
 
-void Queries::readQuery(pugi::xml_node element, FileObjects& objects) {
+void Queries::readQuery(pugi::xml_node element, FileObjects& objects, int& subset) {
     const auto* name = std::ranges::find(elementNames, std::string_view(element.name()));
     if (name == std::end(elementNames)) return;
     SavedQuery query;
@@ -49,7 +50,9 @@ void Queries::readQuery(pugi::xml_node element, FileObjects& objects) {
                                          []() -> Definition { return AdvancedSubset(); }};
     query.definition = kinds[name - std::begin(elementNames)]();
     std::visit([&](auto& one) { queries::read(one, element, objects); }, query.definition);
-    query.name = std::visit([this](const auto& one) { return describe(one, *this); }, query.definition);
+    const bool isNumbered = std::holds_alternative<AdvancedSubset>(query.definition);
+    query.name = isNumbered ? text(support::TextId::SubsetName, {std::to_string(std::abs(++subset))})
+                            : std::visit([this](const auto& one) { return describe(one, *this); }, query.definition);
     query.alias = element.attribute("Alias").value();
     if (hasForeignName(element) && std::holds_alternative<FindQuery>(query.definition)) query.alias = query.name;
     take(support::readNumber<Key>(element, "Key", 0), std::move(query));
@@ -59,8 +62,10 @@ std::vector<std::string> Queries::read(pugi::xml_node settings, References& refe
     const pugi::xml_node list = settings.child("QueryList");
     Queries stored(*cube_);
     FileObjects objects(*cube_, references);
-    for (const pugi::xml_node element : list.children()) stored.readQuery(element, objects);
-    stored.numberSubsets(restoring);
+    // A report that is opened numbers its subsets down to 1.
+    const auto subsets = std::ranges::distance(list.children("AdvancedSubset"));
+    int subset = restoring ? 0 : -static_cast<int>(subsets) - 1;
+    for (const pugi::xml_node element : list.children()) stored.readQuery(element, objects, subset);
     for (const pugi::xml_node element : list.children("ValueFilter")) {
         ValueFilter filter;
         queries::read(filter, element, objects);
@@ -69,15 +74,6 @@ std::vector<std::string> Queries::read(pugi::xml_node settings, References& refe
     stored.mendLinks();
     *this = std::move(stored);
     return objects.missing;
-}
-
-// A report that is opened numbers its subsets down to 1.
-void Queries::numberSubsets(bool restoring) {
-    std::vector<SavedQuery*> subsets;
-    for (auto& [key, query] : queries_)
-        if (std::holds_alternative<AdvancedSubset>(query.definition)) subsets.push_back(&query);
-    for (std::size_t i = 0; i < subsets.size(); ++i)
-        subsets[i]->name = text(support::TextId::SubsetName, {std::to_string(restoring ? i + 1 : subsets.size() - i)});
 }
 
 // Of two queries with one key the second gets a free one.

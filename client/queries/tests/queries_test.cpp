@@ -469,11 +469,11 @@ TEST_F(StoredQueries, TakeNoAliasFromTheAddIn) {
 
 TEST_F(StoredQueries, NumberSubsetsAsTheyAreOpened) {
     open(shop());
-    for (int i = 0; i < 3; ++i) queries_->add(AdvancedSubset{.dimension = id("Products/All")});
-    const std::string text = write();
+    const std::string text = R"(<ReportSettings><QueryList>
+        <AdvancedSubset Key="5"/> <AdvancedSubset Key="2"/> <AdvancedSubset Key="9"/></QueryList></ReportSettings>)";
     const auto names = [this] {
         Codes names;
-        for (const auto& [key, query] : *queries_) names.push_back(query.name);
+        for (const Key key : {5, 2, 9}) names.push_back(queries_->find(key)->name);
         return names;
     };
     read(text);
