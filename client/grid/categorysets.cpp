@@ -357,6 +357,10 @@ bool CategorySets::mayChange(std::span<const int> sets) {
     return true;
 }
 
+void CategorySets::forgetGone() {
+    std::erase_if(state_.sets, [this](const CategorySet& set) { return !placesOf(state_, set.number); });
+}
+
 // Undo texts have the members themselves. Their calculations stand there in the order of the list.
 bool CategorySets::linkCalculations(CategorySet& set) {
     const SetPlaces places = placesOf(state_, set.number);

@@ -51,6 +51,8 @@ class CategorySets {
     // Before the members are changed by hand. False, and nothing has changed, when the user wants to keep one of the
     // sets.
     bool mayChange(std::span<const int> sets);
+    // After members went: those of which nothing is left.
+    void forgetGone();
     // Fills the sets of a report that was read. Those whose query fails keep their places and are told.
     std::vector<int> fillPlaces();
 

@@ -256,6 +256,7 @@ void Grid::finish(UndoText text) {
         parts.open.pop_back();
         return;
     }
+    if (parts.state.effects & anyMembers) parts.sets.forgetGone();
     refresh();
     parts.open.clear();
     tellViews();

@@ -11,6 +11,9 @@
 //         <NestGroup> <NestLevel Extent="40"/> <Category RefId="10"/> </NestGroup> </NestGroup> </ReportAxis>
 //     <ReportSettings ValueMode="1" Suppress="2" AutoData="false"/>
 //
+// A subset is one Category with the QueryKey of its search. Where the user has put its members in order, there is one
+// for each stretch of them, and InOrder names them.
+//
 // A NestGroup inside another is nested in it, one beside another begins a new block. In an Explorer report its RefId is
 // the owner, and only members with something of their own are written; InOrder names all of them where the user has put
 // them in order once. Undo texts write members in a row that differ only by their numbers as one element:

@@ -72,6 +72,29 @@ class RandomReports : public ReportTest {
                std::to_string(column) + ")";
     }
 
+    // Each subset has what it found, once, and no member is left of one that is gone.
+    static void expectSubsets(const Report& report) {
+        std::map<int, std::vector<QmdsId>> shown;
+        for (const AxisId id : grid::allAxes) {
+            const grid::Axis& axis = report.grid().axis(id);
+            axis.forEachMember([&](const grid::Axis::Home& home) {
+                if (const int set = axis.own(home).set; set != 0 && axis.own(home).expression == 0)
+                    shown[set].push_back(axis.category(home));
+            });
+        }
+        for (const grid::CategorySet& set : report.grid().state().sets) {
+            std::vector<QmdsId>& members = shown[set.number];
+            const auto& found = report.queries().find(static_cast<queries::Key>(set.query))->found;
+            std::vector<QmdsId> expected = found ? found->ids : members;
+            if (expected.empty()) expected = {0};
+            std::ranges::sort(members);
+            std::ranges::sort(expected);
+            EXPECT_EQ(members, expected) << "subset " << set.number;
+            shown.erase(set.number);
+        }
+        EXPECT_TRUE(shown.empty()) << "members of a subset that is gone";
+    }
+
     // Everything that a user sees.
     static std::string shown(const Report& report) {
         std::string all = text(report);
@@ -142,6 +165,7 @@ class RandomReports : public ReportTest {
                 }
                 states[report->history().present()] = shown(*report);
                 expectPlainCells(*report, shop);
+                expectSubsets(*report);
                 if (isWrong("cells")) return;
             }
             expectSteps(*report, states);
