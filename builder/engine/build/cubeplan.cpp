@@ -103,7 +103,14 @@ CategoryNumbers& BuildCategories::of(Ref<Dimension> dimension) {
 
 CubePlace CubePlan::DimensionPlan::placeOf(Ref<Category> category) const {
     const CubePlace place = ownPlaceOf(category);
-    return place == CubePlace::WithParent && countsBeside(category) ? CubePlace::Unseen : place;
+    const bool isAlone = place == CubePlace::WithParent && (countsBeside(category) || isClosed(category));
+    return isAlone ? CubePlace::Unseen : place;
+}
+
+bool CubePlan::DimensionPlan::isClosed(Ref<Category> category) const {
+    const Ref<Category> parent = CategoryParent(category);
+    return std::ranges::any_of(
+        classes, [&](const ClassView& one) { return one.leavesOut(category) && !(parent && one.leavesOut(parent)); });
 }
 
 bool CubePlan::DimensionPlan::countsBeside(Ref<Category> category) const {
@@ -156,6 +163,7 @@ Outcome CubePlan::make(Ref<CubeDefinition> cube, BuildCategories& categories) {
         plan.categories = &categories.of(dimension);
         plan.viewIndex = index;
         plan.root = apex ? apex : DimensionRoot(dimension);
+        for (const Ref<UserClass> user : userClassesOf(cube)) plan.classes.emplace_back(user, dimension);
         ++layout_.cell;
         plan.rootOnly = isGroup_ && dimension != BorgMainDim(cube);
         const Ref<Cube> member = as<Cube>(cube);

@@ -6,6 +6,7 @@
 #include <functional>
 
 #include "builder/engine/build/cellmerger.h"
+#include "builder/engine/build/classviews.h"
 #include "builder/engine/build/workset.h"
 #include "builder/engine/model/cube.h"
 #include "builder/engine/model/measure.h"
@@ -30,7 +31,7 @@ class BuildCategories {
 enum class CubePlace : std::uint8_t {
     Written,     // when it is in use
     WithParent,  // its data stays with the parent
-    Unseen,      // left out like that, but drill paths meet here: written as a hidden leaf, so that each has its rows
+    Unseen,      // left out like that, but its rows must be known apart: written as a hidden leaf
     Out,         // with its data
 };
 // Whether its values are whole numbers of a limited size. Averages never are.
@@ -57,6 +58,7 @@ class CubePlan {
         int time = -1, own = -1;  // words of the row's own category
         bool rootOnly = false;    // the cube that shows members together has no more of this dimension
         MemberScope member{};     // of a member in its group's main dimension
+        std::vector<ClassView> classes{};
         // By number: where a category lies in the cube, DroppedRow, or NoCategory while that isn't known.
         std::vector<CategoryNumber> places{};
 
@@ -65,6 +67,8 @@ class CubePlan {
         bool countsBeside(Ref<Category> category) const;
 
       private:
+        // Whether some user class sees the rows of its parent, but not its own.
+        bool isClosed(Ref<Category> category) const;
         CubePlace ownPlaceOf(Ref<Category> category) const;
     };
     struct MeasurePlan {

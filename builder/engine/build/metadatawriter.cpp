@@ -71,17 +71,11 @@ bool MetadataWriter::write() {
     return file_.moveDimensionToEnd(MeasureDimension);
 }
 
-// ---- User classes: those that the cube names, with all above and below them
+// ---- User classes
 
 bool MetadataWriter::writeClasses() {
     if (!addsNew_) return true;
-    const Ref<CubeDefinition> cube = cubeOfUsers(plan_.cube());
-    for (const Ref<UserClass> user : modelUserClasses.of(session().application)) {
-        bool named = false;
-        for (Ref<UserReference> reference; (reference = CubyNextUserRef(cube, reference));)
-            named |= userIsBelow(user, reference->user) || userIsBelow(reference->user, user);
-        if (named) classes_.emplace_back().user = user;
-    }
+    for (const Ref<UserClass> user : userClassesOf(plan_.cube())) classes_.push_back({user, {}, {}});
     for (const QmdsId old : file_.classes())
         if (std::ranges::none_of(classes_, [old](const Class& one) { return one.user->id == old; }) &&
             !file_.removeClass(old))
@@ -98,20 +92,16 @@ bool MetadataWriter::writeCategoryAccess(const Member& member) {
     Ref<Category> parent = CategoryParent(category);
     while (parent && !isAbove(parent)) parent = CategoryParent(parent);
     for (Class& one : classes_) {
-        if (one.viewIndex == 0) continue;
-        const ViewStatus status = CategoryViewStatus(category, one.viewIndex);
+        if (one.view->index == 0) continue;
+        const ViewStatus status = CategoryViewStatus(category, one.view->index);
         const bool visible =
             status == ViewStatus::Shown || status == ViewStatus::Apex || status == ViewStatus::Summarized;
         // A class that was never denied anything needs no grant.
         if ((!visible || !file_.isNew()) && !file_.setAccess(one.user->id, ObjectKind::Category, category->id, visible))
             return false;
         // Its rows go with those of the category above when that is left out, too.
-        const auto leftOut = [&one](Ref<Category> at) {
-            const ViewStatus of = CategoryViewStatus(at, one.viewIndex);
-            return (of == ViewStatus::Excluded || of == ViewStatus::Filtered) &&
-                   !(one.apex && CategoryIsDescendentOf(one.apex, at));
-        };
-        if (leftOut(category) && !(parent && leftOut(parent))) one.excluded.push_back(category->id);
+        if (one.view->leavesOut(category) && !(parent && one.view->leavesOut(parent)))
+            one.excluded.push_back(category->id);
     }
     return true;
 }
@@ -133,9 +123,7 @@ bool MetadataWriter::writeDimension(const CubePlan::DimensionPlan& plan) {
         if (!writeLevel(level)) return false;
     for (Class& one : classes_) {
         const Ref<View> view = SubsetView(one.user->scope, dimension);
-        const bool custom = view && ViewType(view) == ViewKind::Custom;
-        one.viewIndex = custom ? ViewIndex(view) : 0;
-        one.apex = custom ? ViewApex(view) : Ref<Category>();
+        one.view.emplace(one.user, dimension);
         const bool visible = !view || ViewType(view) != ViewKind::OmitDimension;
         if ((!visible || !file_.isNew()) && !file_.setAccess(one.user->id, ObjectKind::Dimension, id, visible))
             return false;

@@ -41,10 +41,9 @@ class MetadataWriter {
         std::vector<TargetCube::Link> parents;
         bool unseen = false;  // only holds rows for the drill paths that meet in it
     };
-    struct Class {  // of users, with its view of the dimension in hand
+    struct Class {  // of users
         Ref<UserClass> user;
-        unsigned viewIndex = 0;  // 0: it sees all
-        Ref<Category> apex;
+        std::optional<ClassView> view;  // of the dimension in hand
         std::vector<QmdsId> excluded;
     };
 

@@ -1,0 +1,159 @@
+// Cubes and user classes that see dimensions through random views: each cell has the rows that the views leave.
+#include <functional>
+#include <map>
+#include <random>
+
+#include "builder/engine/build/tests/buildmodel.h"
+#include "builder/engine/dimension/view.h"
+#include "builder/engine/model/subset.h"
+#include "builder/engine/model/userclass.h"
+#include "builder/language/preferences.h"
+#include "dataserver/local/check/tests/soundcube.h"
+
+namespace engine {
+namespace {
+
+struct Row {
+    std::string product, store;
+    int value;
+};
+
+class ViewedCube {
+  public:
+    explicit ViewedCube(unsigned seed) : random_(seed) {
+        std::string text = "Line,Group,Product,Country,Store,Value\n";
+        for (int i = 0; i < 150; ++i) {
+            const unsigned product = draw(18), store = draw(6);
+            const Row& row = rows_.emplace_back(
+                Row{"P" + std::to_string(product), "S" + std::to_string(store), static_cast<int>(draw(1000))});
+            text += "L" + std::to_string(product / 6) + ",G" + std::to_string(product / 2) + "," + row.product + ",C" +
+                    std::to_string(store / 2) + "," + row.store + "," + std::to_string(row.value) + "\n";
+        }
+        build_.source("Sales", {"Line", "Group", "Product", "Country", "Store", "Value"}, text);
+        products_ = makeDimension("Products", {"Line", "Group", "Product"});
+        stores_ = makeDimension("Stores", {"Country", "Store"});
+        MeasureSettings value;
+        value.missingValue = MissingValue::NotAvailable;
+        makeMeasure("Value", "Value", value);
+        cube_ = makeCube("Sales", build_.cubePath());
+        EXPECT_EQ(ActPopulateAll(), MessageId::None);
+    }
+
+    void expectWhatViewsLeave() {
+        const Views ofCube = addViews(CubeScope(cube_));
+        const Ref<UserClass> sellers = UserCreate();
+        UserSetUserName(sellers, "Sellers");
+        UserListLink(sellers);
+        const Views ofClass = addViews(UserScope(sellers));
+        CubyAddUser(cube_, sellers);
+        const Outcome error = ILActBuildCubes();
+        ASSERT_EQ(error, MessageId::None) << error.text();
+        if (CubeStatusOf(cube_) == CubeStatus::New) return;  // nothing is left
+        local::testing::expectSound(build_.cubePath());
+        BuiltCube cube(build_.cubePath());
+        expectCells(cube, {ofCube});
+        if (::testing::Test::HasFailure()) return;
+        if (qmdsSetUserClass(cube.connection(), nullptr, sellers->id) == 0) expectCells(cube, {ofCube, ofClass});
+    }
+
+  private:
+    using Views = std::pair<Ref<View>, Ref<View>>;  // of products and stores
+
+    unsigned draw(unsigned choices) { return static_cast<unsigned>(random_() % choices); }
+
+    Ref<Category> any(Ref<Dimension> dimension) {
+        const bool ofProducts = dimension == products_;
+        const char level = ofProducts ? "LGP"[draw(3)] : "CS"[draw(2)];
+        return category(dimension, level + std::to_string(draw(ofProducts ? 18 : 6)));
+    }
+
+    Ref<View> addView(Ref<Subset> scope, Ref<Dimension> dimension) {
+        const Ref<View> view = ViewCreate(0, dimension, ViewKind::Custom);
+        EXPECT_EQ(ViewListLink(view), MessageId::None);
+        for (unsigned i = draw(4); i > 0; --i) {
+            const Ref<Category> at = any(dimension);
+            if (!at) continue;
+            const std::pair<const char*, Outcome (*)(Ref<View>, Ref<Category>)> changes[] = {
+                {"clip", ViewClipCategory}, {"cloak", ViewCloakCategory},         {"suppress", ViewSuppressCategory},
+                {"apex", ViewSetApex},      {"summarize", ViewSummarizeCategory}, {"clip", ViewClipCategory}};
+            const auto& [name, change] = changes[draw(6)];
+            const Outcome error = change(view, at);
+            done_ += std::string(name) + " " + CategoryGetCode(at) + (error == MessageId::None ? "; " : " refused; ");
+        }
+        SubsetSetView(scope, view);
+        done_ += "| ";
+        return view;
+    }
+    Views addViews(Ref<Subset> scope) { return {addView(scope, products_), addView(scope, stores_)}; }
+
+    static bool leavesOut(Ref<View> view, Ref<Category> category) {
+        const ViewStatus status = ViewCategoryStatus(view, category);
+        return status == ViewStatus::Excluded || status == ViewStatus::Filtered;
+    }
+    static bool shows(Ref<View> view, Ref<Category> category) {
+        const ViewStatus status = ViewCategoryStatus(view, category);
+        return status == ViewStatus::Shown || status == ViewStatus::Apex || status == ViewStatus::Summarized;
+    }
+
+    std::vector<Ref<Category>> shownIn(Ref<Dimension> dimension, const std::vector<Ref<View>>& views) const {
+        // Where the cube lacks the apex, the total is that of the categories that are left.
+        const Ref<Category> apex = ViewApex(views.back());
+        std::vector<Ref<Category>> shown;
+        if (!apex || shows(views.front(), apex)) shown.emplace_back();
+        TreeWalk walk(dimension->root);
+        while (const Ref<Category> one = walk.next())
+            if (one->level && std::ranges::all_of(views, [&](Ref<View> view) { return shows(view, one); }))
+                shown.push_back(one);
+        return shown;
+    }
+
+    void expectCells(BuiltCube& cube, const std::vector<Views>& views) {
+        std::vector<Ref<View>> ofProducts, ofStores;
+        for (const auto& [one, other] : views) ofProducts.push_back(one), ofStores.push_back(other);
+        const auto isLeft = [](const std::vector<Ref<View>>& all, Ref<Category> at) {
+            return std::ranges::none_of(all, [&](Ref<View> view) { return leavesOut(view, at); });
+        };
+        for (const Ref<Category> product : shownIn(products_, ofProducts))
+            for (const Ref<Category> store : shownIn(stores_, ofStores)) {
+                int sum = 0;
+                bool any = false;
+                for (const Row& row : rows_) {
+                    const Ref<Category> itsProduct = category(products_, row.product),
+                                        itsStore = category(stores_, row.store);
+                    if (!isLeft(ofProducts, itsProduct) || !isLeft(ofStores, itsStore)) continue;
+                    if (product && product != itsProduct && !CategoryIsDescendentOf(itsProduct, product)) continue;
+                    if (store && store != itsStore && !CategoryIsDescendentOf(itsStore, store)) continue;
+                    sum += row.value;
+                    any = true;
+                }
+                const std::string productCode = product ? CategoryGetCode(product) : "",
+                                  storeCode = store ? CategoryGetCode(store) : "";
+                std::vector<std::pair<const char*, const char*>> place;
+                if (product) place.emplace_back("Products", productCode.c_str());
+                if (store) place.emplace_back("Stores", storeCode.c_str());
+                ASSERT_EQ(cube.cell("Value", place), any ? std::to_string(sum) : "NA")
+                    << productCode << " " << storeCode << " of " << views.size() << " views: " << done_;
+            }
+    }
+
+    std::mt19937 random_;
+    std::vector<Row> rows_;
+    BuildModel build_;
+    Ref<Dimension> products_, stores_;
+    Ref<Cube> cube_;
+    std::string done_;
+};
+
+TEST(RandomViews, LeaveTheirRowsToCubesAndClasses) {
+    constexpr unsigned Cubes = 6;
+    const unsigned first = Cubes * GTEST_FLAG_GET(random_seed);  // others: --gtest_random_seed=<number>
+    for (unsigned seed = first; seed < first + Cubes; ++seed) {
+        SCOPED_TRACE(seed);
+        const Switched<int> size(language::GetPrefStructPtr()->partitionSizeOverride, seed % 3 == 0 ? 20 : 0);
+        ViewedCube(seed).expectWhatViewsLeave();
+        ASSERT_FALSE(testing::Test::HasFailure());
+    }
+}
+
+}  // namespace
+}  // namespace engine
