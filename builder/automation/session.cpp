@@ -85,15 +85,19 @@ Answer Session::Host::show(const Message& message) {
         told->push_back(message.text);
         told->insert(told->end(), message.details.begin(), message.details.end());
     }
-    return message.standard;
+    return UnattendedHost::show(message);
 }
 
 void Session::build(const std::function<BuildResult()>& run) {
     constexpr std::size_t Most = 20;
     std::vector<std::string> told;
     host_.told = &told;
+    host_.forget();
     const auto ends = std::shared_ptr<void>(nullptr, [this](void*) { host_.told = nullptr; });
-    if (run().incompleteCubes == 0) return;
+    if (run().incompleteCubes == 0) {
+        if (host_.renamedCube().empty()) return;
+        throw std::runtime_error(host_.renamedCube());
+    }
     std::string text;
     for (std::size_t i = 0; i < told.size() && i < Most; ++i) text += (i ? "\n" : "") + told[i];
     throw std::runtime_error(text);
@@ -159,7 +163,8 @@ Object Session::above(const Object& object) {
 const Class* Session::classAt(const std::string& path) {
     const auto [owner, name] = split(path);
     const auto below = [&](const Class& type) -> const Class* {
-        const automation::Member* member = type.find(numberIn(name) ? "Item" : name);
+        const bool isMember = numberIn(name) || name.starts_with('_');  // as names that aren't numbers are written
+        const automation::Member* member = type.find(isMember ? "Item" : name);
         return member && member->below ? &member->below() : nullptr;
     };
     try {
@@ -246,8 +251,11 @@ automation::Error Session::failure(const Object& object, const std::string& deta
     if (dynamic_cast<const automation::WrongObject*>(&reason))
         return {static_cast<int>(Problem::UnexpectedObject), textOf(type, detail, textOf(Problem::UnexpectedObject))};
     std::string text = reason.what();
-    if (const auto* error = dynamic_cast<const LwError*>(&reason))
+    if (const auto* error = dynamic_cast<const LwError*>(&reason)) {
         for (const std::string& line : error->details) text += "\n" + line;
+        if (error->isCancelled() && !host_.declined().empty()) text = host_.declined();
+        host_.forget();
+    }
     const bool ofApplication = object.type == &classes::application();
     return {static_cast<int>(Problem::Failed), ofApplication ? text : textOf(type, detail, text)};
 }

@@ -21,6 +21,7 @@
 #include "automation/error.h"
 #include "builder/automation/trouble.h"
 #include "builder/document/document.h"
+#include "builder/document/unattended.h"
 #include "builder/modelaccess/edit.h"
 
 namespace loomauto {
@@ -67,7 +68,8 @@ class Session : public automation::Program {
 
     std::function<void()> quit;  // ends the program
 
-    // Runs a build. Cubes that couldn't be made are a failure, with all that was told of them.
+    // Runs a build. Cubes that couldn't be made are a failure, with all that was told of them; and so is one that was
+    // in use, as its own file stayed as it was.
     void build(const std::function<BuildResult()>& run);
 
     // ---- Objects
@@ -158,8 +160,7 @@ class Session : public automation::Program {
     const Class* classAt(const std::string& path);
     void forgetAll();
 
-    // Nobody is there to ask: the engine's own answers hold.
-    struct Host : LwHost {
+    struct Host : document::UnattendedHost {
         Answer show(const Message& message) override;
         std::vector<std::string>* told = nullptr;  // while a build runs
     };

@@ -3,6 +3,7 @@
 #include <cstdio>
 
 #include "builder/document/document.h"
+#include "builder/document/unattended.h"
 
 namespace document {
 namespace {
@@ -11,12 +12,11 @@ void print(std::string_view text) {
     std::fprintf(stderr, "loomwright: %.*s\n", static_cast<int>(text.size()), text.data());
 }
 
-// Nobody is there to answer, so the engine's own answers hold.
-class BatchHost : public LwHost {
+class BatchHost : public UnattendedHost {
     Answer show(const Message& message) override {
         print(message.text);
         for (const std::string& line : message.details) print(line);
-        return message.standard;
+        return UnattendedHost::show(message);
     }
 };
 
@@ -40,7 +40,8 @@ class BatchRun {
         const auto also = [&](bool wanted, auto action) {
             if (wanted && !step(action)) succeeded = false;
         };
-        also(line_.createCubes, [&] { return document_.createCubes().incompleteCubes == 0; });
+        also(line_.createCubes,
+             [&] { return document_.createCubes().incompleteCubes == 0 && host_.renamedCube().empty(); });
         also(line_.generateCategories, [&] { document_.generateCategories(); });
         also(line_.updateCubes, [&] { document_.updateCubes(); });
         for (const std::string& cube : line_.partitionCubes) step([&] { logPartitions(document_.model(), cube); });
@@ -59,7 +60,7 @@ class BatchRun {
                 action();
             return true;
         } catch (const LwError& error) {
-            document_.application().show(error);
+            if (!error.isCancelled() || host_.declined().empty()) document_.application().show(error);
         } catch (const std::exception& error) {
             print(error.what());
         }

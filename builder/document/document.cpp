@@ -90,6 +90,7 @@ std::vector<SuspendedModel> leftOf(const std::string& path, const modelaccess::L
 
 void Document::startNew() {
     application_.newModel();
+    known_ = {};
     resumed_ = false;
 }
 
@@ -117,6 +118,7 @@ void Document::open(const std::string& path, WorkCopy workCopy, const LogOn& log
     if (!left.empty() && workCopy == WorkCopy::Resume) return resume(left.front());
     lookBeside(file);
     hasSuspended_.reset();
+    known_ = versionOf(file);
     application_.openModel(file, logOn);
     resumed_ = false;
     for (const SuspendedModel& each : left) forget(each);
@@ -126,6 +128,7 @@ void Document::resume(const SuspendedModel& suspended) {
     if (!suspended.path.empty()) lookBeside(suspended.path);
     hasSuspended_.reset();
     application_.openSuspended(suspended);
+    known_ = {};
     resumed_ = true;
 }
 
@@ -159,8 +162,24 @@ bool Document::isChanged() const {
     return isOpen() && model().isChanged();
 }
 
+Document::FileVersion Document::versionOf(const std::string& file) {
+    std::error_code none;
+    const auto changed = std::filesystem::last_write_time(file, none);
+    const std::uintmax_t size = none ? 0 : std::filesystem::file_size(file, none);
+    return none ? FileVersion() : FileVersion{placeOf(file), changed, size};
+}
+
+void Document::keepChangesOfOthers(const std::string& file) {
+    const FileVersion now = versionOf(file);
+    if (now.place.empty() || now.place != known_.place || now == known_) return;
+    if (application_.show(messageOf({MessageId::ModelFileChanged, file}, Answer::Cancel)) == Answer::Cancel)
+        throw LwError(messageOf(MessageId::Cancelled));
+}
+
 // In another folder the model still reads the files that it reads now. No step back may take that from it.
 void Document::save(const std::string& path) {
+    const std::string file = path.empty() ? model().path() : path;
+    keepChangesOfOthers(file);
     const std::string sources = language::GetPrefStructPtr()->dataSourceDirectory;
     const bool moves = !path.empty() && folderOf(std::filesystem::absolute(path)) != sources;
     if (moves && !isSet(MessageId::KeyDataSourceDirectory) && nameFiles(model(), sources)) model().checkpoint();
@@ -173,6 +192,7 @@ void Document::save(const std::string& path) {
         throw;
     }
     resumed_ = false;
+    known_ = versionOf(file);
     lookBeside(model().path());
 }
 

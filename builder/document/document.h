@@ -9,6 +9,7 @@
 // model() by whoever edits them.
 #pragma once
 
+#include <filesystem>
 #include <optional>
 
 #include "builder/document/commandline.h"
@@ -49,6 +50,7 @@ class Document {
     // Where save() puts it; empty for a new model, and for one that was resumed until its user has said where.
     std::string path() const;
     bool isChanged() const;
+    // Asks before it writes over what another program has saved in the model's file meanwhile.
     void save(const std::string& path = {});
 
     void undo();               // back to the last checkpoint
@@ -75,7 +77,18 @@ class Document {
     void changed() { facts_.reset(); }
 
   private:
+    // The model's file, as it was last read or written here.
+    struct FileVersion {
+        std::filesystem::path place{};
+        std::filesystem::file_time_type changed{};
+        std::uintmax_t size = 0;
+        friend bool operator==(const FileVersion&, const FileVersion&) = default;
+    };
+    static FileVersion versionOf(const std::string& file);
+    void keepChangesOfOthers(const std::string& file);
+
     LwApplication application_;
+    FileVersion known_;
     std::optional<Facts> facts_;
     std::optional<bool> hasSuspended_;
     bool resumed_ = false;

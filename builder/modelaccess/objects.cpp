@@ -69,9 +69,7 @@ Outcome renameSet(Ref<Object> object, std::string_view name) {
 }
 
 Outcome renameUser(Ref<Object> object, std::string_view name) {
-    const Outcome error = engine::UserEditUserName(as<engine::UserClass>(object), name);
-    if (error == MessageId::None) engine::UserSetUserName(as<engine::UserClass>(object), name);
-    return error;
+    return engine::renameUserClass(as<engine::UserClass>(object), name);
 }
 
 Outcome renameView(Ref<Object> object, std::string_view name) {

@@ -209,7 +209,11 @@ void PackageBrowser::refresh() {
         focus_.suppressAlternates = suppressAlternates;
         const std::optional<PackageContent> content = packageService().evaluate(focus_);
         packageService().endTransaction();
-        if (!content) raise({MessageId::PackageServiceError, packageService().error()});
+        if (!content) {
+            const std::string reason = packageService().error();
+            raise(reason.empty() ? Outcome(MessageId::CannotConnectToPackage)
+                                 : Outcome(MessageId::PackageServiceError, reason));
+        }
         for (const PackageDimension& dimension : content->dimensions) {
             dimensions.push_back(candidateOf(dimension));
             for (const LevelCandidate& level : dimensions.back().levels) items.insert(level.item);

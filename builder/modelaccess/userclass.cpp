@@ -61,9 +61,7 @@ Outcome setSubset(Ref<UserClass> user, const Subset& wanted) {
 }  // namespace
 
 Outcome Kind::store(Ref<UserClass> user, const StoredUserClass& settings) {
-    TRY(engine::UserEditUserName(user, settings.name));
-    engine::UserSetUserName(user, settings.name);
-    return MessageId::None;
+    return engine::renameUserClass(user, settings.name);
 }
 
 const std::vector<Maker::Row> Kind::fields{

@@ -41,6 +41,10 @@ int registerService(const QDBusConnection& bus) {
     const QDBusMessage answer = bus.call(reload);
     if (answer.type() == QDBusMessage::ErrorMessage)
         return fail("The session bus doesn't read its services again: " + answer.errorMessage());
+    const QStringList known = bus.interface()->activatableServiceNames();
+    if (!known.contains(loomauto::WellKnownName))
+        return fail("The session bus doesn't look for services in " + folder +
+                    ". It does when HOME, or XDG_DATA_HOME, is the same for both.");
     return 0;
 }
 
@@ -56,7 +60,8 @@ int main(int count, char** arguments) {
     QCoreApplication application(count, arguments);
     const Connection connection;
     const QDBusConnection& bus = connection.bus;
-    if (!bus.isConnected()) return fail("There is no session bus: " + bus.lastError().message());
+    if (!bus.isConnected())
+        return fail("There is no session bus (" + bus.lastError().message() + "). dbus-run-session brings one along.");
     if (!isServing(application.arguments())) return registerService(bus);
     try {
         loomauto::Session session;

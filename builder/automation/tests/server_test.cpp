@@ -5,6 +5,7 @@
 #include <QCoreApplication>
 #include <QDBusPendingCall>
 #include <QDeadlineTimer>
+#include <filesystem>
 #include <fstream>
 #include <set>
 
@@ -89,6 +90,24 @@ TEST_F(Server, EndsAfterTheBuildOfAKilledClient) {
     EXPECT_TRUE(becomes([&] { return ::kill(server, 0) != 0; }));
 }
 
+TEST_F(Server, GoesOnWithWhatAKilledOneLeft) {
+    const std::string file = folder.file("left.mdl");
+    {
+        const Client client(bus, "killed");
+        BusCaller caller(client);
+        const std::string model = caller.call("/Application", "NewModel", {}).as<Object>()->path;
+        caller.call(model, "SaveAs", {file});
+        ::kill(client.process(), SIGKILL);
+    }
+    const Client client(bus, "next");
+    BusCaller caller(client);
+    const std::string list = caller.read("/Application", "SuspendedModels").as<Object>()->path;
+    const automation::Value left = caller.call(list, "Item", {1});
+    EXPECT_EQ(caller.read(left.as<Object>()->path, "ModelName"), automation::Value(file));
+    const automation::Value model = caller.call("/Application", "OpenSuspendedModel", {left});
+    EXPECT_EQ(caller.read(model.as<Object>()->path, "FullName"), automation::Value(file));
+}
+
 TEST_F(Server, EndsWhenItsClientWasGoneBeforeItCame) {
     const QDBusConnection other = bus.connect("other");
     other.interface()->startService(Loomwright);
@@ -154,29 +173,47 @@ std::string exampleIn(const std::string& path, const std::string& first) {
     return example;
 }
 
-TEST_F(Server, RunsTheExampleOfTheReadme) {
+// Scripts as their authors run them, from the project's root and on a bus that they bring along.
+struct Scripts : Server {
+    const QString settings = QString::fromStdString(folder.path());
+
+    std::string run(const QString& program, const QStringList& arguments) const {
+        QProcessEnvironment environment = QProcessEnvironment::systemEnvironment();
+        for (const char* name : {"XDG_DATA_HOME", "MIRVANE_SETTINGS", "ModelSaveDirectory", "CubeSaveDirectory"})
+            environment.insert(name, settings);
+        environment.insert("PYTHONDONTWRITEBYTECODE", "1");
+        QProcess run;
+        run.setProcessEnvironment(environment);
+        run.setWorkingDirectory(MIRVANE_SOURCE_DIR);
+        run.start(program, arguments);
+        EXPECT_TRUE(run.waitForFinished(Patience));
+        EXPECT_EQ(run.exitCode(), 0) << run.readAllStandardError().toStdString();
+        return run.readAllStandardOutput().toStdString();
+    }
+    const QString programs = QString::fromStdString(platform::programDirectory());
+    void runOnBus(const QString& commands) const {
+        run("dbus-run-session", {"--", "sh", "-c", programs + "/loomauto && " + commands});
+    }
+    std::string cube() const { return run(programs + "/showcube", {settings + "/shop.mdc", "Revenue"}); }
+};
+
+TEST_F(Scripts, OfTheReadmeRun) {
     const std::string example = exampleIn(MIRVANE_SOURCE_DIR "/README.md", "import dbus");
     ASSERT_NE(example, "");
     std::ofstream(folder.file("example.py")) << example;
-    const QString settings = QString::fromStdString(folder.path());
-    QProcessEnvironment environment = QProcessEnvironment::systemEnvironment();
-    for (const char* name : {"XDG_DATA_HOME", "MIRVANE_SETTINGS", "ModelSaveDirectory", "CubeSaveDirectory"})
-        environment.insert(name, settings);
-    QProcess run;
-    run.setProcessEnvironment(environment);
-    run.setWorkingDirectory(MIRVANE_SOURCE_DIR);
-    const QString programs = QString::fromStdString(platform::programDirectory());
-    run.start("dbus-run-session",
-              {"--", "sh", "-c", programs + "/loomauto && exec /usr/bin/python3 " + settings + "/example.py"});
-    ASSERT_TRUE(run.waitForFinished(Patience));
-    EXPECT_EQ(run.exitCode(), 0) << run.readAllStandardError().toStdString();
-
-    run.start(programs + "/showcube", {settings + "/shop.mdc"});
-    run.waitForFinished(Patience);
-    EXPECT_THAT(run.readAllStandardOutput().toStdString(), HasSubstr("1481627.20"));
+    runOnBus("exec /usr/bin/python3 " + settings + "/example.py");
+    EXPECT_THAT(cube(), HasSubstr("1481627.20"));
     std::stringstream saved;
     saved << std::ifstream(folder.file("shop.mdl")).rdbuf();
     EXPECT_THAT(saved.str(), HasSubstr("Net revenue"));
+}
+
+TEST_F(Scripts, OfTheExamplesMakeAModelAndBuildItAgain) {
+    runOnBus("/usr/bin/python3 examples/scripts/makeshop.py " + settings);
+    EXPECT_THAT(cube(), HasSubstr("1481627.20"));
+    std::filesystem::remove(folder.file("shop.mdc"));
+    runOnBus("/usr/bin/python3 examples/scripts/nightly.py " + settings + "/shop.mdl");
+    EXPECT_THAT(cube(), HasSubstr("1481627.20"));
 }
 
 }  // namespace

@@ -21,7 +21,6 @@ const std::map<std::string, Differs>& differences() {
         {"lwBIFramewellQuery.CanPreAggregate", {"refused"}},  // its database says so
         {"lwBIFramewellQuery.DecimalPoint", {"", ";"}},
         {"lwBIFramewellQuery.ThousandPoint", {"", ";"}},
-        {"lwCalculationDefinition.Description", {"not in text"}},
         {"lwCalculationDefinition.ExpressionText", {"", R"(max ( Catset ( "Some" ) ))"}},
         {"lwCategory.Code", {"with Name"}},
         {"lwCategory.Label", {"with Name"}},
@@ -30,7 +29,6 @@ const std::map<std::string, Differs>& differences() {
         {"lwCategory.FormatDecimals", {"dropped"}},
         {"lwCategory.ExpressionText", {"", R"("Works" * 2)"}},
         {"lwCategory.Partition", {"refused"}},  // nothing lies below it
-        {"lwCategorySet.Description", {"not in text"}},
         {"lwCategorySet.Label", {"with Name"}},
         {"lwCategorySet.Name", {"with Label"}},
         {"lwChildCube.Name", {"with ResultFileName"}},
@@ -50,12 +48,10 @@ const std::map<std::string, Differs>& differences() {
         {"lwCube.MDCFile", {"with ResultFileName", "a.mdc"}},
         {"lwCube.AltMDCFile", {"", "b.mdc"}},
         {"lwCube.ResultFileName", {"with MDCFile", "/a/c.mdc"}},
-        {"lwCube.UseAutoAccess", {"not in text"}},
         {"lwCube.Signon", {"dropped", object("/803")}},
         {"lwCubeGroup.Name", {"with ResultFileName"}},
         {"lwCubeGroup.MDCFile", {"with ResultFileName", "a.mdc"}},
         {"lwCubeGroup.ResultFileName", {"with MDCFile", "/a/c.mdc"}},
-        {"lwCubeGroup.UseAutoAccess", {"not in text"}},
         {"lwCubeGroup.Signon", {"", object("/803")}},
         {"lwCubeGroup.GroupDimension", {"refused", object("/351")}},  // it has dimensions within it
         {"lwCubeGroup.GroupLevel", {"", object("/409")}},
@@ -113,7 +109,6 @@ const std::map<std::string, Differs>& differences() {
         {"lwSpecialCategory.ToDateLevel", {"", "Year"}},
         {"lwSpecialCategory.TargetLevel", {"", "Year"}},
         {"lwSpecialCategory.ContextLevel", {"refused", "Year"}},
-        {"lwUserClass.Description", {"not in text"}},
         {"lwView.ViewType", {"refused"}},
         {"lwView.Apex", {"", object("/411")}},
         {"lwView.UserClass", {"", object("/703")}},

@@ -2,6 +2,8 @@
 
 #include <gmock/gmock.h>
 
+#include <fstream>
+
 #include "builder/document/objectlists.h"
 #include "builder/modelaccess/calendar.h"
 #include "builder/modelaccess/testhost/testmodel.h"
@@ -104,6 +106,21 @@ TEST_F(Lists, SayWhyTheModelWasNotSaved) {
         } catch (const LwError& error) {
             EXPECT_THAT(error.text, testing::HasSubstr("There is no folder “" + folder.file("none") + "”.")) << name;
         }
+}
+
+// Two programs have the same model open, and both save it.
+TEST_F(Lists, KeepWhatAnotherProgramHasSaved) {
+    const std::string file = folder.file("shop.mdl");
+    document.save(file);
+    document.save();
+    EXPECT_FALSE(host.find(MessageId::ModelFileChanged));
+    std::ofstream(file, std::ios::app) << "// changed";
+    const auto size = std::filesystem::file_size(file);
+    host.answer(MessageId::ModelFileChanged, {Answer::Cancel, Answer::Ok});
+    EXPECT_THROW(document.save(), LwError);
+    EXPECT_EQ(std::filesystem::file_size(file), size);
+    document.save();
+    EXPECT_NE(std::filesystem::file_size(file), size);
 }
 
 TEST_F(Lists, SignOnToDatabases) {

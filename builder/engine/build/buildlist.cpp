@@ -217,6 +217,17 @@ Outcome reserveOtherName(Entry& entry, const std::string& path) {
     return fail(MessageId::CubeLocked, path);
 }
 
+// A cube that grows from build to build would only have the rows that come now.
+Outcome mayBeginAnew(Ref<CubeDefinition> definition, const std::string& path) {
+    const Ref<Cube> cube = as<Cube>(definition);
+    const bool isBuilt = cube && (cube->status == CubeStatus::Ok || cube->status == CubeStatus::Warnings);
+    const bool hasLostRows = isBuilt && CubeGetIncrUpdate(cube) && !exists(path);
+    if (!hasLostRows ||
+        Message_PutMessage({MessageId::IncrementalCubeGone, path}, cube, Answer::Cancel) != Answer::Cancel)
+        return MessageId::None;
+    return fail(MessageId::Cancelled);
+}
+
 }  // namespace
 
 Outcome ReserveCubeOutputFile(Ref<CubeDefinition> cube, bool force) {
@@ -234,7 +245,7 @@ Outcome ReserveCubeOutputFile(Ref<CubeDefinition> cube, bool force) {
     std::error_code ignored;
     std::filesystem::create_directories(std::filesystem::path(path).parent_path(), ignored);
     session().error = MessageId::None;
-    if (reserve(entry, path)) return MessageId::None;
+    if (reserve(entry, path)) return mayBeginAnew(cube, path);
     if (session().error != MessageId::None) return session().error;
 
     const bool keepsName = force || isUpdatedInPlace(cube) || (member && member->group && CubyPartOfVC(cube));

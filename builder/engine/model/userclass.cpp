@@ -13,7 +13,7 @@ namespace engine {
 namespace {
 
 constexpr std::size_t LongestClassDescription = 4'000;
-enum NameFault { NameTaken = 311, NameMissing = 312 };  // internal errors
+enum NameFault { NoFault = 0, NameTaken = 311, NameMissing = 312 };  // internal errors
 
 Ref<Application> root() {
     return session().application;
@@ -37,6 +37,13 @@ Outcome leaveCubes(Ref<UserClass> user) {
     for (Ref<Cube> cube; (cube = CubeNextCube(cube));) TRY(leaveCube(cube, user));
     for (Ref<CubeGroup> group; (group = BorgNextBorg(group));) TRY(leaveCube(group, user));
     return MessageId::None;
+}
+
+NameFault faultOf(Ref<UserClass> user, std::string_view text) {
+    const std::string name = ReplaceDoublequotes(NormalizeName(text));
+    if (name.empty()) return NameMissing;
+    const Ref<UserClass> other = UserFindByUserName(name);
+    return other && other != user ? NameTaken : NoFault;
 }
 
 void unlinkFromParent(Ref<UserClass> user) {
@@ -97,11 +104,15 @@ void UserSetUserName(Ref<UserClass> user, std::string_view text) {
             if (entry->view && entry->view->user == user)
                 ViewSetUser(entry->view, user);  // it is called like its class
 }
-Outcome UserEditUserName(Ref<UserClass> user, std::string_view text) {
-    const std::string name = ReplaceDoublequotes(NormalizeName(text));
-    if (name.empty()) return ProgramError(NameMissing);
-    const Ref<UserClass> other = UserFindByUserName(name);
-    return other && other != user ? ProgramError(NameTaken) : MessageId::None;
+Outcome UserEditUserName(Ref<UserClass> user, std::string_view name) {
+    const NameFault fault = faultOf(user, name);
+    return fault == NoFault ? MessageId::None : ProgramError(fault);
+}
+Outcome renameUserClass(Ref<UserClass> user, std::string_view name) {
+    if (const NameFault fault = faultOf(user, name); fault != NoFault)
+        return fail(fault == NameMissing ? MessageId::UserClassNameMissing : MessageId::UserClassNameTaken);
+    UserSetUserName(user, name);
+    return MessageId::None;
 }
 std::string UserGetUserDescription(Ref<UserClass> user) {
     return user ? user->description.str() : std::string();

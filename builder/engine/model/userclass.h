@@ -49,6 +49,8 @@ bool userIsBelow(Ref<UserClass> user, Ref<UserClass> ancestor);  // or the same
 std::string UserGetUserName(Ref<UserClass> user);
 void UserSetUserName(Ref<UserClass> user, std::string_view name);
 Outcome UserEditUserName(Ref<UserClass> user, std::string_view name);
+// For what people type: tells them what is wrong with a name.
+Outcome renameUserClass(Ref<UserClass> user, std::string_view name);
 std::string UserGetUserDescription(Ref<UserClass> user);
 void UserSetUserDescription(Ref<UserClass> user, std::string_view description);
 std::uint32_t UserDirectoryClass(Ref<UserClass> user);

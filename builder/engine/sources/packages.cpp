@@ -43,7 +43,7 @@ Outcome openModel(std::string_view repository, std::uint32_t id,
     startService();
     const bool opened =
         ask(packageHost().ModelOpen, false, repository, id, GetAppSecurityKnob() != nullptr, std::string_view());
-    return opened ? MessageId::None : failure(refusal, refusal);
+    return opened ? MessageId::None : failure(refusal, MessageId::CannotConnectToPackage);
 }
 
 std::uint32_t repositoryId(const std::string& name) {

@@ -95,20 +95,21 @@ constexpr FormKeywords ClassKeywords{Keyword::UserClass, Keyword::UserClassMake,
 
 struct ClassText {
     std::uint32_t directoryClass = 0;
-    std::string description;
+    std::string directoryDescription, description;
 };
 
 const PropertyTable<ClassText>& classProperties() {
     using Row = Rows<ClassText>;
     static const PropertyTable<ClassText> table{
         Row::number(Keyword::Id, &ClassText::directoryClass),
-        Row::longText(Keyword::UserClassDescription, &ClassText::description),
+        Row::longText(Keyword::UserClassDescription, &ClassText::directoryDescription),
+        ownDescription<ClassText>(),
     };
     return table;
 }
 
 ClassText load(Ref<UserClass> user) {
-    return {UserDirectoryClass(user), UserGetUserDescription(user)};
+    return {UserDirectoryClass(user), UserGetUserDescription(user), descriptionOf(user)};
 }
 
 template <StatementForm Form>
@@ -123,13 +124,11 @@ void readClass(Reader& reader) {
     reader.complete();
     const bool isNew = !user;
     if (isNew) user = reader.made(UserCreate(reader.newId(subject.head)));
-    if (!subject.head.name.empty()) {
-        reader.check(UserEditUserName(user, subject.head.name));
-        UserSetUserName(user, subject.head.name);
-    }
+    if (!subject.head.name.empty()) reader.check(renameUserClass(user, subject.head.name));
     if (isNew) UserListLink(user);
     UserSetUserClass(user, text.directoryClass);
-    UserSetUserDescription(user, text.description);
+    UserSetUserDescription(user, text.directoryDescription);
+    setDescription(user, text.description);
     applyScope(reader, UserScope(user), scope, Form);
 }
 

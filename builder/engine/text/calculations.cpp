@@ -12,10 +12,12 @@ constexpr FormKeywords Keywords{Keyword::DimCalcDef, Keyword::DimCalcDefMake, Ke
                                 Keyword::DimCalcDefAdd};
 
 struct SetText {
-    Reference head;
-    std::vector<Reference> members;
+    Reference head{};
+    std::vector<Reference> members{};
+    std::string description{};
 };
 struct DefinitionText {
+    std::string description;
     bool group = true;
     ExpressionText expression;
     std::vector<SetText> sets;
@@ -25,6 +27,7 @@ using Row = Rows<DefinitionText>;
 
 const PropertyTable<DefinitionText>& properties() {
     static const PropertyTable<DefinitionText> table{
+        ownDescription<DefinitionText>(),  // before the sets, which may have one behind their lists
         Row::flag(Keyword::GroupCalculateCategory, &DefinitionText::group),
         {Keyword::Set,
          [](Reader& reader, DefinitionText& definition) {
@@ -32,6 +35,7 @@ const PropertyTable<DefinitionText>& properties() {
              set.head = reader.reference();
              if (reader.peekKeyword() != Keyword::StartList) reader.syntaxError();
              set.members = reader.references();
+             if (reader.take(Keyword::Description)) set.description = reader.longText();
          },
          [](Writer& writer, Keyword word, const DefinitionText& definition) {
              for (const SetText& set : definition.sets) {
@@ -40,6 +44,9 @@ const PropertyTable<DefinitionText>& properties() {
                  writer.word(Keyword::StartList);
                  for (const Reference& member : set.members) writer.reference(member.object);
                  writer.word(Keyword::EndList);
+                 if (set.description.empty()) continue;
+                 writer.word(Keyword::Description);
+                 writer.longText(set.description);
              }
          }},
         // Behind the sets that it names.
@@ -50,11 +57,13 @@ const PropertyTable<DefinitionText>& properties() {
 
 DefinitionText load(Ref<CalculationDefinition> definition) {
     DefinitionText text;
+    text.description = descriptionOf(definition);
     text.group = CalcDefGroup(definition);
     text.expression = {.known = CalcDefExpVal(definition), .owner = ObjectType::Dimension};
     for (Ref<CategorySet> set : setsOf.of(definition)) {
         SetText& one = text.sets.emplace_back();
         one.head = set;
+        one.description = descriptionOf(set);
         for (Ref<Category> member; (member = CategorySetNextCategory(set, member));) one.members.push_back(member);
     }
     return text;
@@ -67,6 +76,7 @@ void applySets(Reader& reader, Ref<CalculationDefinition> definition, const std:
             if (text.head.id != 0 ? known->id == text.head.id : known->label.view() == text.head.name) set = known;
         if (!set) set = reader.made(CalcDefAddCategorySet(definition, text.head.name, reader.newId(text.head)));
         CategorySetSetLabel(set, text.head.name);
+        setDescription(set, text.description);
         while (const Ref<Category> old = CategorySetNextCategory(set, {})) CategorySetRemoveCategory(set, old);
         reader.bindAll(text.members, Target::Category, [set](const std::vector<Ref<Object>>& members) {
             for (const Ref<Object> member : members)
@@ -85,12 +95,16 @@ void readDefinition(Reader& reader) {
                                    : reader.find<CalculationDefinition>(head, Target::CalculationDefinition);
     if (Form == StatementForm::Update ? !definition : !definition && !reader.context.dimension) reader.refuse();
     DefinitionText text;
-    if (Form == StatementForm::Update) text.group = CalcDefGroup(definition);
+    if (Form == StatementForm::Update) {
+        text.group = CalcDefGroup(definition);
+        text.description = descriptionOf(definition);
+    }
     properties().read(reader, text);
     reader.complete();
     if (!definition) definition = reader.made(DimensionAddCalcDef(reader.newId(head), reader.context.dimension));
     reader.context.dimension = definition->dimension;
     reader.check(CalcDefOk(definition, head.name.empty() ? CalcDefGetName(definition) : head.name, text.group));
+    setDescription(definition, text.description);
     applySets(reader, definition, text.sets);
     if (!text.expression.given) return;
     text.expression.owner = ObjectType::Dimension;

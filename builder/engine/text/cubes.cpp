@@ -29,6 +29,7 @@ struct CubeText : CubySettings {
     ReportTexts reports;
     std::vector<Reference> users;
     bool usersTold = false;
+    bool useAuthenticator = false;
     // Of cubes
     CubeStatus status = CubeStatus::New;
     std::uint8_t updateLock = 1;
@@ -53,8 +54,8 @@ Property<CubeText> alternateSources() {
             [](Reader& reader, CubeText& cube) {
                 AlternateText source{.query = reader.singleReference()};
                 reader.expect(Keyword::AlternateSource);
-                source.clientPath = reader.text();
-                if (reader.take(Keyword::SourceServerPath)) source.serverPath = reader.text();
+                source.clientPath = reader.exactText();
+                if (reader.take(Keyword::SourceServerPath)) source.serverPath = reader.exactText();
                 databaseProperties().read(reader, source.database);
                 cube.sources.push_back(std::move(source));
             },
@@ -63,10 +64,10 @@ Property<CubeText> alternateSources() {
                     writer.word(word);
                     writer.reference(source.query.object);
                     writer.word(Keyword::AlternateSource);
-                    writer.text(source.clientPath);
+                    writer.exactText(source.clientPath);
                     if (!source.serverPath.empty()) {
                         writer.word(Keyword::SourceServerPath);
-                        writer.text(source.serverPath);
+                        writer.exactText(source.serverPath);
                     }
                     if (isGiven(source.database))
                         databaseProperties().write(writer, StatementForm::Plain, source.database, {});
@@ -77,7 +78,7 @@ Property<CubeText> alternateSources() {
 const PropertyTable<CubeText>& properties() {
     static const PropertyTable<CubeText> table = [] {
         PropertyTable<CubeText> rows{
-            Row::text(Keyword::MdcFile, &CubeText::specifiedFileName),
+            Row::exactText(Keyword::MdcFile, &CubeText::specifiedFileName),
             alternateSources(),
             Row::text(Keyword::MeasureName, &CubeText::measureName),
             Row::longText(Keyword::EncryptedPW, &CubeText::secret),
@@ -112,9 +113,11 @@ const PropertyTable<CubeText>& properties() {
             Row::flag(Keyword::Caching, &CubeText::cacheCrosstabs),
             Row::flag(Keyword::EnableMultiProcess, &CubeText::multiProcess),
             Row::flag(Keyword::UseAlternateFileName, &CubeText::useAlternateFileName),
-            Row::text(Keyword::AlternateFileName, &CubeText::alternateFileName),
+            Row::exactText(Keyword::AlternateFileName, &CubeText::alternateFileName),
             Row::longText(Keyword::Information, &CubeText::description),
             when(isCube, Row::choice(Keyword::CubeUpdateLock, &CubeText::updateLock, MessageId::KeywordsUpdateLocks)),
+            when<CubeText>([](const CubeText& cube) { return cube.useAuthenticator; },
+                           Row::flag(Keyword::Wardhold, &CubeText::useAuthenticator)),
             reports<CubeText>(),
             when(isGroup, Row::flag(Keyword::TimeBasedPartitionedCube, &CubeText::timePartitioned)),
             when(isGroup, Row::text(Keyword::SegmenterDimension, &CubeText::dimension)),
@@ -137,6 +140,7 @@ void loadCommon(CubeText& text, Ref<CubeDefinition> cube) {
     text.kind = cube->kind;
     text.secret = cube->password.str();
     text.description = descriptionOf(cube);
+    text.useAuthenticator = CubyUseAuthenticator(cube);
     text.database = CubyDbId(cube);
     text.reports = reportsOf(cube, CubyDrillThrough(cube));
     for (Ref<AlternateSource> source : alternateSourcesOf.of(cube))
@@ -219,6 +223,7 @@ void applyCommon(Reader& reader, Ref<CubeDefinition> cube, const CubeText& text,
     // The built file has the password, too: nothing has changed for it.
     if (!text.secret.empty() && cube->password.view() != text.secret) setText(edit(cube).password, text.secret);
     setDescription(cube, text.description);
+    CubySetUseAuthenticator(cube, text.useAuthenticator);
     reader.bind(text.database, Target::SignOn, [cube](Ref<Object> signOn) {
         CubySetDbId(cube, as<SignOn>(signOn));
         return MessageId::None;

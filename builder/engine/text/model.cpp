@@ -38,7 +38,7 @@ const PropertyTable<ModelText>& fileProperties() {
              writer.word(word);
              writer.text(model.characterSet);
          }},
-        Row::text(Keyword::ServerModelPath, &ModelText::serverPath),
+        Row::exactText(Keyword::ServerModelPath, &ModelText::serverPath),
     };
     return table;
 }
@@ -52,7 +52,7 @@ const PropertyTable<ModelText>& cycleProperties() {
 }
 const PropertyTable<ModelText>& connectionProperties() {
     static const PropertyTable<ModelText> table{
-        Row::text(Keyword::ServerConnection, &ModelText::serverConnection),
+        Row::exactText(Keyword::ServerConnection, &ModelText::serverConnection),
         Row::flag(Keyword::AutoAccess, &ModelText::autoUpdate),
         Row::flag(Keyword::Synchronize, &ModelText::synchronizeOnConnect),
     };

@@ -438,7 +438,7 @@ const PropertyTable<DatabaseText>& databaseProperties() {
              for (const Reference& signOn : database.signOns) writer.reference(signOn.object);
              writer.word(Keyword::EndList);
          }},
-        Row::text(Keyword::RvrName, &DatabaseText::definitionFile),
+        Row::exactText(Keyword::RvrName, &DatabaseText::definitionFile),
         Row::number(Keyword::Stamp, &DatabaseText::stamp),
         {Keyword::DmsSignon,
          [](Reader& reader, DatabaseText& database) { database.signOns.push_back(reader.reference()); }},

@@ -63,6 +63,12 @@ template <class S>
 Property<S> description(Keyword keyword) {
     return Rows<S>::longText(keyword, &S::description);
 }
+// Of kinds that seldom have one, and whose statements in older models know none.
+template <class S>
+Property<S> ownDescription() {
+    return when<S>([](const S& settings) { return !settings.description.empty(); },
+                   description<S>(Keyword::Description));
+}
 // Texts in models end their lines with CR LF, text files with LF.
 std::string descriptionOf(Ref<Object> object);
 void setDescription(Ref<Object> object, std::string_view text);

@@ -5,6 +5,7 @@
 
 #include "builder/engine/dimension/level.h"
 #include "builder/engine/model/lineends.h"
+#include "builder/engine/text/scanner.h"
 #include "builder/language/outcome.h"
 #include "platform/text/text.h"
 
@@ -97,7 +98,7 @@ void Writer::quoted(std::string_view text) {
 
 void Writer::exactText(std::string_view text) {
     const bool hasBoth = text.find('"') != std::string_view::npos && text.find('\'') != std::string_view::npos;
-    if (!hasBoth) return this->text(text);
+    if (!hasBoth && text.size() <= Scanner::LongestText) return this->text(text);
     longText(onOneLine(text));
 }
 

@@ -48,7 +48,7 @@ class Writer {
     // In the quotes that the text lacks. One with both kinds has its double quotes turned into single ones. Names have
     // to stand on one line: where they have line ends, as codes from data can, blanks take their place.
     void text(std::string_view text);
-    // The same, but one with both kinds comes in pieces that the reader joins.
+    // The same, but one with both kinds, or too long for one token, comes in pieces that the reader joins.
     void exactText(std::string_view text);
     // In pieces of at most 71 bytes, none of which has both kinds of quotes. Also when empty.
     void longText(std::string_view text);

@@ -179,6 +179,10 @@ TEST_F(PackagesTest, SayWhyTheyCannotBeOpened) {
     EXPECT_EQ(FlarelGenerateQueries(source), MessageId::PackageServiceError);
     EXPECT_THAT(session().error.text(), testing::HasSubstr("no such package"));
     EXPECT_THAT(queries(), ElementsAre());
+    SetCallBack_getFlarelError([] { return std::string(); });
+    SetCallBack_ModelOpen([](auto&&...) { return false; });
+    int count = 0;
+    EXPECT_EQ(GetFlarelPackageCount("Shop", 1, count), MessageId::CannotConnectToPackage) << "nobody knows why";
     packageHost() = {};
     EXPECT_EQ(FlarelOpenRepository(source), MessageId::PackageServiceOffline);
 }

@@ -424,6 +424,18 @@ TEST_F(Updates, RowsThatTheModelDoesNotKnowOfAreToldWithinASecond) {
     EXPECT_EQ(cell(), "30");
 }
 
+// A new file would only have the rows of this build.
+TEST_F(Updates, AnIncrementalCubeThatIsGoneIsAskedAbout) {
+    makeIncremental();
+    ASSERT_EQ(made(), "");
+    std::filesystem::remove(build.cubePath());
+    build.model.host.answer(MessageId::IncrementalCubeGone, {Answer::Cancel, Answer::Ok});
+    EXPECT_NE(made(), "");
+    EXPECT_FALSE(std::filesystem::exists(build.cubePath()));
+    EXPECT_EQ(made(), "");
+    EXPECT_EQ(cell(), "15");
+}
+
 TEST_F(Updates, HouseCleaningDropsWhatNoBuildHasUsed) {
     ASSERT_EQ(made(), "");
     const Ref<Dimension> products = DimensionFindByName("Products");

@@ -102,7 +102,9 @@ Outcome SqlReader::open(const SourceSpec& spec) {
     close();
     tell_ = spec.tell;
     decoder_ = TextDecoder(spec.characters);
-    if (spec.connections.size() != 1)
+    if (spec.connections.empty())
+        return cannotRead(spec, {{}, "It has neither a sign-on nor a definition file that names its database."});
+    if (spec.connections.size() > 1)
         return cannotRead(
             spec, {{}, "A data source can read one database, not " + std::to_string(spec.connections.size()) + "."});
     auto connection = sql::Connection::open(spec.connections.front().text, isolation(spec.isolationLevel));

@@ -181,6 +181,16 @@ TEST_F(StatementTest, ValuesKeepBothKindsOfQuotes) {
     EXPECT_TRUE(QueryFindColumnByOrgName(QueryGetQueryId("Sales"), "Size 5' 3\""));
 }
 
+// A text between quotes has 256 bytes, a path may have more.
+TEST_F(StatementTest, LongPathsComeBack) {
+    const std::string path = "/" + std::string(200, 'a') + "/Men's \"" + std::string(200, 'b') + "\".csv";
+    good("DataSourceMake \"Sales\"");
+    QuerySetClientPath(QueryGetQueryId("Sales"), path);
+    exported();
+    ASSERT_EQ(ModelFileOpenIL(model.file("exported.mdl")), MessageId::None) << session().error.text();
+    EXPECT_EQ(QueryGetPath(QueryGetQueryId("Sales")), path);
+}
+
 // Words and properties that models no longer have.
 TEST_F(StatementTest, TakeWhatFilesOfOldSay) {
     good(R"(DataSourceMake "Sales" SourceType FlatFile AppInfo "all" Version 5 Generate T684 UserClasses True

@@ -156,6 +156,8 @@ TEST_F(TextModelTest, EveryPropertyComesBack) {
     EXPECT_THAT(first, HasSubstr("AllocationAdd Dimension 401 Category 411 Measure 505 Type Allocate"));
     EXPECT_THAT(first, HasSubstr("ConversionRate 1.23456789"));
     EXPECT_THAT(first, HasSubstr("ExpMark [Year] > 2000\n and \"x\" = 'y' ExpMarkEnd"));
+    for (const char* kept : {"how it grows", "of them", "since May"}) EXPECT_THAT(first, HasSubstr(kept));
+    EXPECT_TRUE(CubyUseAuthenticator(as<CubeDefinition>(UniqueObject(601))));
     for (const char* secret : {"tiger", "open", "host=db"}) EXPECT_THAT(first, Not(HasSubstr(secret)));
     ASSERT_EQ(import(model.file("exported.mdl")), MessageId::None) << error(session().error) << first;
     EXPECT_EQ(difference(exported("again.mdl"), first), "");
