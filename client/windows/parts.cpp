@@ -3,6 +3,7 @@
 #include "client/windows/dialogs/preferencepages.h"
 #include "client/windows/dialogs/reportdialogs.h"
 #include "client/windows/dimensions/dimensionbar.h"
+#include "client/windows/format/formatcommands.h"
 #include "client/windows/report/printing.h"
 #include "client/windows/report/reportcommands.h"
 #include "client/windows/viewer/viewer.h"
@@ -14,6 +15,7 @@ Registry allParts() {
     addReportCommands(registry);
     addCalculations(registry);
     addReportDialogs(registry);
+    addFormats(registry);
     addPrinting(registry);
     addFillings(registry);
     addPreferencePages(registry);

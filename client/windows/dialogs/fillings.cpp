@@ -6,8 +6,7 @@
 #include "client/page/actions/edits.h"
 #include "client/page/crosstab/crosstab.h"
 #include "client/page/page.h"
-#include "client/page/surface.h"
-#include "client/windows/dialogs/colorlist.h"
+#include "client/windows/dialogs/patternlist.h"
 #include "client/windows/report/reportcommands.h"
 #include "desktop/dialogs/dialog.h"
 #include "desktop/sheets/form.h"
@@ -20,54 +19,14 @@ using actions::Scene;
 using formats::Pattern;
 using support::TextId;
 
-// ---- The list of patterns
-
-constexpr page::Rect Sample{0, 0, 48, 16};
-constexpr int Solid = 1;  // all in the foreground's color
-
-QComboBox* addPatternList(desktop::Form& form) {
-    constexpr int Last = 18;
-    std::vector<desktop::Option> options = {{"None", Pattern::None}, {"Solid", Solid}};
-    for (int style = Solid + 1; style <= Last; ++style) options.push_back({"Pattern " + std::to_string(style), style});
-    QComboBox* list = form.list("&Pattern:", options);
-    list->setIconSize({Sample.width(), Sample.height()});
-    return list;
-}
-
-// Each in the colours of this one.
-void showSamples(QComboBox& list, const Pattern& colors) {
-    for (int i = 0; i < list.count(); ++i) {
-        QPixmap picture(list.iconSize());
-        {
-            page::Surface surface(picture, page::Target::Screen, page::Theme(list.palette()), page::Scale::screen());
-            surface.fill(Sample, page::Tone::Ground);
-            Pattern sample = colors;
-            sample.style = i;
-            surface.fill(Sample, sample);
-            surface.frame(Sample, {.ink = page::Tone::StrongLine});
-        }
-        list.setItemIcon(i, picture);
-    }
-}
-
 // ---- The background
 
 class BackgroundDialog : public desktop::Dialog {
   public:
     BackgroundDialog(Pattern& pattern, bool& isForAll, QWidget* parent) : Dialog("Display Background", parent) {
         desktop::Form form(body());
-        QComboBox* patterns = addPatternList(form);
-        bind(patterns, pattern.style);
-        // Only those that will be seen can be chosen.
-        bind(addColorList(form, "&Background color:"), pattern.background).usable([&pattern] {
-            return pattern.style > Solid;
-        });
-        bind(addColorList(form, "&Foreground color:"), pattern.foreground).usable([&pattern] {
-            return pattern.isVisible();
-        });
+        addPattern(form, bind, pattern);
         bind(form.check("Set as &default"), isForAll);
-        showSamples(*patterns, pattern);
-        bind.onChange([patterns, &pattern] { showSamples(*patterns, pattern); });
         addOkCancel();
     }
 };

@@ -1,0 +1,56 @@
+// "Custom Exceptions": rules by which figures stand out, each with up to five ranges of values and their styles. The
+// report shows each rule as soon as it is applied, while the dialog stays open.
+#pragma once
+
+#include <array>
+#include <optional>
+#include <string>
+
+#include "client/formats/formateditor.h"
+#include "client/page/actions/action.h"
+#include "client/windows/dialogs/placefield.h"
+#include "desktop/dialogs/dialog.h"
+
+class QComboBox;
+
+namespace windows {
+
+class ExceptionDialog : public desktop::Dialog {
+  public:
+    ExceptionDialog(const actions::Scene& scene, QWidget* parent = nullptr);
+
+  private:
+    struct Range {
+        std::string low, high, style;
+        QComboBox *lowField = nullptr, *highField = nullptr;
+    };
+
+    void addRanges(desktop::Form& form);
+    void addDriver(desktop::Form& form);
+    void showNames();
+    void load();
+    void followName();
+    grid::AxisId driverAxis() const;  // of the category whose values decide
+    // What stands in the fields; nothing when one is refused, and the user knows why.
+    std::optional<formats::ExceptionRule> read();
+    std::optional<double> bound(const std::string& text, QComboBox& field, double open);
+
+    void apply();
+    void add();
+    void clear();
+    void remove();
+
+    formats::FormatEditor editor() const;
+    const formats::FormatList& formats() const;
+
+    const actions::Scene scene_;
+    std::string name_;
+    formats::ExceptionRule rule_;
+    std::array<Range, formats::ExceptionRule::MostRanges> ranges_;
+    bool isDriven_ = false, isShared_ = false;
+    QComboBox* names_ = nullptr;
+    std::optional<PlaceField> driver_;
+    std::array<QPushButton*, 4> buttons_{};  // that need a name, the last two one that is known
+};
+
+}  // namespace windows

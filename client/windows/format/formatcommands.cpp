@@ -1,0 +1,153 @@
+#include "client/windows/format/formatcommands.h"
+
+#include <QApplication>
+#include <QSlider>
+
+#include "client/formats/formateditor.h"
+#include "client/page/actions/edits.h"
+#include "client/page/page.h"
+#include "client/windows/format/exceptiondialog.h"
+#include "client/windows/format/formatsheet.h"
+#include "client/windows/report/reportcommands.h"
+#include "desktop/sheets/form.h"
+
+namespace windows {
+namespace {
+
+using actions::ActionState;
+using actions::Scene;
+using formats::Defaults;
+using formats::Format;
+using support::TextId;
+
+formats::FormatEditor editor(const Scene& scene) {
+    return {scene.report.grid(), scene.report.formats()};
+}
+
+// ---- Looks of the selected headings
+
+// A number format belongs to the measure that is shown. A heading that is a measure itself has one for all.
+QmdsId formattedMeasure(const Scene& scene) {
+    const bool areMeasures = scene.page.selection().all([&](grid::MemberRef each) {
+        const grid::Axis& axis = actions::axis(scene, each.axis);
+        return scene.report.cube().category(axis.category(each.member)).isMeasure();
+    });
+    return areMeasures ? 0 : scene.report.grid().currentMeasure();
+}
+
+Defaults looksOf(const Scene& scene, const Format& format, QmdsId measure, bool isLabel) {
+    const formats::FormatList& all = scene.report.formats();
+    const formats::Atom<formats::NumberFormat>* number = all.number(format, measure);
+    return {.font = all.font(format.parts[isLabel ? Format::LabelFont : Format::ValueFont]),
+            .pattern = all.pattern(format.parts[isLabel ? Format::LabelPattern : Format::ValuePattern]),
+            .alignment = all.alignment(format.parts[Format::Alignment]),
+            .number = number != nullptr ? number->value : all.numberOf(measure)};
+}
+
+template <FormatPart part>
+void format(const Scene& scene) {
+    const std::vector<grid::MemberRef> members = scene.page.selection().members();
+    const QmdsId measure = formattedMeasure(scene);
+    const Defaults before = looksOf(scene, editor(scene).commonFormat(members), measure, part == FormatPart::Labels);
+    Defaults looks = before;
+    if (!editLooks("Format Categories", looks, part, QApplication::activeWindow()) || looks == before) return;
+    formats::FormatChoice choice;
+    choice.measure = measure;
+    if (looks.font != before.font) {
+        if (part != FormatPart::Labels) choice.valueFont = looks.font;
+        if (part != FormatPart::Values) choice.labelFont = looks.font;
+    }
+    if (looks.pattern != before.pattern) {
+        if (part != FormatPart::Labels) choice.valuePattern = looks.pattern;
+        if (part != FormatPart::Values) choice.labelPattern = looks.pattern;
+    }
+    if (looks.alignment != before.alignment) choice.alignment = looks.alignment;
+    if (looks.number != before.number) choice.number = looks.number;
+    editor(scene).set(members, choice);
+}
+ActionState canFormat(const Scene& scene) {
+    return !scene.page.selection().isEmpty();
+}
+
+void formatDefaults(const Scene& scene) {
+    Defaults looks = scene.report.formats().defaults();
+    if (editLooks("Format Default", looks, FormatPart::Defaults, QApplication::activeWindow()))
+        editor(scene).setDefaults(looks);
+}
+
+// ---- Figures that stand out
+
+void highlight(const Scene& scene) {
+    const bool isOn = scene.report.grid().settings().automaticExceptions;
+    constexpr grid::UndoText on{TextId::UndoException, TextId::RedoException},
+        off{TextId::UndoClearException, TextId::RedoClearException};
+    actions::changeSettings(scene, isOn ? off : on,
+                            [](grid::Settings& settings) { settings.automaticExceptions ^= true; });
+}
+ActionState highlights(const Scene& scene) {
+    return actions::ticked(scene.report.grid().settings().automaticExceptions, actions::isExplorer(scene));
+}
+
+class SensitivityDialog : public desktop::Dialog {
+  public:
+    SensitivityDialog(int& sensitivity, QWidget* parent) : Dialog("Automatic Exception Sensitivity", parent) {
+        constexpr int Low = 1, High = 10;
+        desktop::Form form(body());
+        auto* slider = new QSlider(Qt::Horizontal);
+        slider->setRange(Low, High);
+        slider->setPageStep(1);
+        slider->setTickPosition(QSlider::TicksBelow);
+        slider->setValue(sensitivity);
+        form.add("Adjust &exception sensitivity:", slider);
+        form.note("Further to the right more figures stand out.");
+        connect(slider, &QSlider::valueChanged, this, [&sensitivity](int value) { sensitivity = value; });
+        addOkCancel();
+    }
+};
+
+void setSensitivity(const Scene& scene) {
+    int sensitivity = scene.report.grid().settings().sensitivity;
+    if (!SensitivityDialog(sensitivity, QApplication::activeWindow()).run()) return;
+    actions::changeSettings(scene, grid::UndoText::Sensitivity,
+                            [&](grid::Settings& settings) { settings.sensitivity = sensitivity; });
+}
+ActionState canSetSensitivity(const Scene& scene) {
+    return actions::isExplorer(scene);
+}
+
+void editExceptions(const Scene& scene) {
+    ExceptionDialog(scene, QApplication::activeWindow()).run();
+}
+
+constexpr actions::Action all[] = {
+    {FormatLabels, format<FormatPart::Labels>, canFormat},
+    {FormatValues, format<FormatPart::Values>, canFormat},
+    {FormatLabelsAndValues, format<FormatPart::Both>, canFormat},
+    {FormatDefaults, formatDefaults, actions::always},
+    {HighlightExceptions, highlight, highlights},
+    {SetSensitivity, setSensitivity, canSetSensitivity},
+    {EditExceptions, editExceptions, actions::always},
+};
+constexpr desktop::Command commands[] = {
+    {FormatLabels, "&Labels Only...", "Changes the font, alignment, and patterns for labels.\nFormat labels"},
+    {FormatValues, "&Values Only...", "Changes the numbers, font, alignment, and patterns for values.\nFormat values"},
+    {FormatLabelsAndValues, "Labels &and Values...", "Changes the looks of labels and their values.\nFormat"},
+    {FormatDefaults, "&Default...", "Changes the looks of all that has no other ones.\nDefault format"},
+    {ExceptionsMenu, "&Exceptions"},
+    {HighlightExceptions, "&Highlight", "Highlights values that differ from what was to be expected.\nHighlight"},
+    {SetSensitivity, "Set &Sensitivity...", "Sets automatic exceptions sensitivity.\nAutomatic Exceptions Sensitivity"},
+    {EditExceptions, "Custom &Exceptions...", "Highlights values by rules of your own.\nCustom exceptions"},
+};
+
+}  // namespace
+
+void addFormats(Registry& registry) {
+    constexpr int formatMenu[] = {FormatLabelsAndValues, FormatLabels,       FormatValues,  desktop::Separator,
+                                  FormatDefaults,        desktop::Separator, ExceptionsMenu};
+    constexpr int exceptions[] = {HighlightExceptions, SetSensitivity, desktop::Separator, EditExceptions};
+    registry.add(all, commands);
+    registry.add(FormatMenu, formatMenu);
+    registry.add(ExceptionsMenu, exceptions);
+}
+
+}  // namespace windows

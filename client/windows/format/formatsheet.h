@@ -1,0 +1,20 @@
+// "Format": the font, numbers, alignment and pattern of headings, of values, or of both, with a sample.
+//
+//     Looks looks = ...;
+//     if (editLooks("Format Categories", looks, FormatPart::Values, window)) ...
+#pragma once
+
+#include <string>
+
+#include "client/formats/formatlist.h"
+
+class QWidget;
+
+namespace windows {
+
+enum class FormatPart { Labels, Values, Both, Defaults };
+
+// False when it was cancelled; then the looks are as they were.
+bool editLooks(const std::string& title, formats::Defaults& looks, FormatPart part, QWidget* parent);
+
+}  // namespace windows

@@ -1,0 +1,90 @@
+// Looks and exceptions, chosen as a person would.
+#include <QTabBar>
+
+#include "client/windows/format/formatcommands.h"
+#include "client/windows/tests/windowfixture.h"
+
+namespace windows {
+namespace {
+
+using namespace desktop;
+
+class FormatsTest : public WindowTest {
+  protected:
+    // Rows Drinks, Bread and All products: 6, 60, 66 in the first two; columns 2024, 2025 and All years.
+    const formats::CellLook& look(grid::Position row, grid::Position column) {
+        QmdsValue value;
+        grid().cells().read({row, row}, {column, column}, {&value, 1});
+        return report().report().looks().cell(row, column, value);
+    }
+    std::string shown(grid::Position row, grid::Position column) {
+        QmdsValue value;
+        grid().cells().read({row, row}, {column, column}, {&value, 1});
+        return report().report().looks().cell(row, column, value).text(value);
+    }
+};
+
+TEST_F(FormatsTest, ChangeWhatWasChosenAndNothingElse) {
+    test::click(paper(), heading("2025"));
+    test::onDialog([](QWidget& dialog) {
+        test::checkWindow(dialog);
+        test::pick("Style", "Bold");
+        auto& tabs = *dialog.findChild<QTabBar*>();
+        for (int tab = 1; tab < tabs.count(); ++tab) {
+            tabs.setCurrentIndex(tab);
+            test::checkWindow(dialog);
+            test::picture(dialog, "format" + std::to_string(tab));
+            if (tab == 1) {
+                test::pick("Format option", "0%");
+                test::enter("Decimal places", "1");
+            }
+        }
+        test::press("OK");
+    });
+    test::choose(FormatValues);
+    EXPECT_TRUE(look(0, 1).font.isBold());
+    EXPECT_FALSE(look(0, 0).font.isBold());
+    EXPECT_FALSE(report().report().looks().heading({grid::AxisId::Columns, 1, 0}).font.isBold());
+    EXPECT_EQ(shown(0, 1) + " " + shown(0, 0), "6000.0% 6");
+    test::key("Ctrl+Z");
+    EXPECT_EQ(shown(0, 1), "60");
+}
+
+TEST_F(FormatsTest, MarkFiguresByARangeUntilItIsCleared) {
+    const formats::Color plain = look(0, 0).font.color;
+    const auto colors = [&] {
+        std::string marked;
+        for (const grid::Position column : {0, 1, 2}) marked += look(0, column).font.color == plain ? '.' : '!';
+        return marked;
+    };
+    test::onDialog([&](QWidget& dialog) {
+        test::checkWindow(dialog);
+        EXPECT_FALSE(test::find("Apply").isEnabled());
+        test::enter("Exception name", "Weak");
+        test::enter("From 1", "10");
+        test::enter("To 1", "5");
+        test::pick("Style 1", "Low Automatic Exceptions");
+        test::answer("OK");  // the range is none
+        test::press("Apply");
+        EXPECT_EQ(colors(), "...");
+        test::enter("To 1", "60");
+        test::press("Apply");
+        test::picture(dialog, "exceptions");
+        EXPECT_EQ(colors(), ".!.");
+        test::press("Clear");
+        EXPECT_EQ(colors(), "...");
+        test::pick("Apply to", "Selection");  // in place of all, and nothing is selected
+        test::press("Apply");
+        EXPECT_EQ(colors(), "...");
+        test::pick("Apply to", "All rows");
+        test::press("Apply");
+        test::press("Close");
+    });
+    test::choose(EditExceptions);
+    EXPECT_EQ(colors(), ".!.");
+    test::key("Ctrl+Z");
+    EXPECT_EQ(colors(), "...");
+}
+
+}  // namespace
+}  // namespace windows
