@@ -12,6 +12,7 @@
 #include "dataserver/cubestore/tests/failingdisk.h"
 #include "dataserver/local/build/tests/thingscube.h"
 #include "dataserver/local/check/tests/soundcube.h"
+#include "dataserver/local/subcube/tests/subcubes.h"
 #include "platform/threads/tests/quietfork.h"
 
 namespace local::testing {
@@ -304,6 +305,29 @@ TEST_P(EachWriteFails, ACategoryIsRemovedOrThere) {
         for (const QmdsId id : {AllThings, One, Two}) ASSERT_EQ(total(*path, id), Last - First) << id;
     });
     expectSound(*path);
+}
+
+TEST_P(EachWriteFails, APartIsWholeOrNotThere) {
+    const NewPath path, part;
+    makeCube(*path, "");
+    const DataServer server;
+    const auto take = [&](int write, DiskFault fault) {
+        ReadCube cube(*path);
+        FailingDisk disk;
+        disk.failAt(write, fault);
+        progress.certain = extract(*cube, {One}, *part) == qmds::StatusOk;
+        progress.hasFailed = disk.hasFailed();
+        disk.mend();
+    };
+    forEachWrite(take, [&](bool wasKilled) {
+        const bool isThere = server.opens(*part);
+        ASSERT_TRUE(wasKilled || isThere == (progress.certain != 0)) << server.explain();
+        if (isThere) {
+            ASSERT_EQ(total(*part, One), 5);
+        }
+        ASSERT_EQ(total(*path), 5);
+        (void)server.drop(*part);
+    });
 }
 
 TEST_P(EachWriteFails, ANewCubeOfSeveralFilesIsWholeOrNotThere) {
