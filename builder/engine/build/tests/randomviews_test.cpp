@@ -21,21 +21,16 @@ struct Row {
 class ViewedCube {
   public:
     explicit ViewedCube(unsigned seed) : random_(seed) {
-        std::string text = "Line,Group,Product,Country,Store,Value\n";
-        for (int i = 0; i < 150; ++i) {
-            const unsigned product = draw(18), store = draw(6);
-            const Row& row = rows_.emplace_back(
-                Row{"P" + std::to_string(product), "S" + std::to_string(store), static_cast<int>(draw(1000))});
-            text += "L" + std::to_string(product / 6) + ",G" + std::to_string(product / 2) + "," + row.product + ",C" +
-                    std::to_string(store / 2) + "," + row.store + "," + std::to_string(row.value) + "\n";
-        }
-        build_.source("Sales", {"Line", "Group", "Product", "Country", "Store", "Value"}, text);
+        build_.source("Sales", {"Line", "Group", "Product", "Country", "Store", "Value"}, moreRows());
         products_ = makeDimension("Products", {"Line", "Group", "Product"});
         stores_ = makeDimension("Stores", {"Country", "Store"});
         MeasureSettings value;
         value.missingValue = MissingValue::NotAvailable;
         makeMeasure("Value", "Value", value);
         cube_ = makeCube("Sales", build_.cubePath());
+        CubeSettings settings = cubeSettings(cube_);
+        settings.incrementalUpdate = true;
+        EXPECT_EQ(CubeOk(cube_, settings), MessageId::None);
         EXPECT_EQ(ActPopulateAll(), MessageId::None);
     }
 
@@ -46,9 +41,13 @@ class ViewedCube {
         UserListLink(sellers);
         const Views ofClass = addViews(UserScope(sellers));
         CubyAddUser(cube_, sellers);
-        const Outcome error = ILActBuildCubes();
-        ASSERT_EQ(error, MessageId::None) << error.text();
-        if (CubeStatusOf(cube_) == CubeStatus::New) return;  // nothing is left
+        // New categories come with the second batch.
+        for (const bool first : {true, false}) {
+            if (!first) build_.write("Sales.csv", moreRows());
+            const Outcome error = ILActBuildCubes();
+            ASSERT_EQ(error, MessageId::None) << error.text();
+            if (CubeStatusOf(cube_) == CubeStatus::New) return;  // nothing is left
+        }
         local::testing::expectSound(build_.cubePath());
         BuiltCube cube(build_.cubePath());
         expectCells(cube, {ofCube});
@@ -60,6 +59,18 @@ class ViewedCube {
     using Views = std::pair<Ref<View>, Ref<View>>;  // of products and stores
 
     unsigned draw(unsigned choices) { return static_cast<unsigned>(random_() % choices); }
+
+    std::string moreRows() {
+        std::string text = "Line,Group,Product,Country,Store,Value\n";
+        for (int i = 0; i < 60; ++i) {
+            const unsigned product = draw(18), store = draw(6);
+            const Row& row = rows_.emplace_back(
+                Row{"P" + std::to_string(product), "S" + std::to_string(store), static_cast<int>(draw(1000))});
+            text += "L" + std::to_string(product / 6) + ",G" + std::to_string(product / 2) + "," + row.product + ",C" +
+                    std::to_string(store / 2) + "," + row.store + "," + std::to_string(row.value) + "\n";
+        }
+        return text;
+    }
 
     Ref<Category> any(Ref<Dimension> dimension) {
         const bool ofProducts = dimension == products_;
