@@ -64,5 +64,51 @@ TEST(Currencies, ComeFromASourceAndGoIntoTheCube) {
     EXPECT_EQ(cube.cell("Revenue"), "120");
 }
 
+// A mark has one rate to the euro, which itself has another one each month.
+TEST(Currencies, OfTheEuroFollowItsRate) {
+    const BuildModel build;
+    build.source("Sales", {"Date", "Revenue"}, "Date,Revenue\n2023-01-10,100\n2023-02-10,100\n2024-01-10,100\n");
+    const Ref<Dimension> dates =
+        makeDates("Dates", "Date", {DateFunction::Year, DateFunction::Month}, 20230101, 20241231);
+    const Ref<Level> months = level(dates, "Month");
+    ASSERT_EQ(LevelSetUnique(months, true), MessageId::None);
+    MeasureSettings money;
+    money.isCurrency = true;
+    money.storage = MeasureStorage::Float64;
+    money.decimals = 2;
+    makeMeasure("Revenue", "Revenue", money);
+    makeCube("Sales", build.cubePath());
+    ASSERT_EQ(ILActPopulateAll(), MessageId::None);
+    Outcome error = MessageId::None;
+    const Ref<Currency> dollar =
+        CurrencyTblGetDefaultCurrency(ApplicationCreateCurrencyTable(CurrencyTableKind::Base, 0, error));
+    CurrencySettings settings = currencySettings(dollar);
+    settings.countryCode = "USD";
+    ASSERT_EQ(CurrencyOk(dollar, settings), MessageId::None) << session().error.text();
+    ASSERT_TRUE(ApplicationCreateCurrencyTable(CurrencyTableKind::Euro, 0, error)) << error.text();
+    const Ref<Currency> mark = CurrencyCreate();
+    ASSERT_EQ(
+        CurrencyOk(mark,
+                   {.countryCode = "DEM", .inMonetaryUnion = true, .unionEntryDate = "19990101", .dateLevel = months}),
+        MessageId::None)
+        << session().error.text();
+    ASSERT_EQ(CurrencySetDateLvlId(dollar, months), MessageId::None);
+    for (const Ref<Currency> currency : {dollar, mark})
+        ASSERT_EQ(PopDefaultCurrencyRate(currency, false, true, false), MessageId::None);
+    for (const auto& [month, dollars] : {std::pair{"202301", 2.0}, {"202302", 4.0}, {"202401", 5.0}})
+        for (const auto& [currency, rate] : {std::pair{dollar, dollars}, {mark, 1.95583}})
+            ASSERT_EQ(ConversionRateSetRate(CurrencyGetConversionRatebyDate(currency, category(dates, month)), rate),
+                      MessageId::None)
+                << session().error.text();
+    ASSERT_EQ(ILActBuildCubes(), MessageId::None) << session().error.text();
+    BuiltCube cube(build.cubePath());
+    QmdsMeasure revenue;
+    ASSERT_EQ(qmdsFindMeasure(cube.connection(), "Revenue", &revenue), 0);
+    ASSERT_EQ(qmdsSetDisplayCurrency(cube.connection(), revenue.id, mark->id), 0);
+    EXPECT_EQ(cube.cell("Revenue", {{"Dates", "202302"}}), "48.9");
+    EXPECT_EQ(cube.cell("Revenue", {{"Dates", "2023"}}), "146.69");
+    EXPECT_EQ(cube.cell("Revenue"), "185.81");
+}
+
 }  // namespace
 }  // namespace engine
