@@ -90,11 +90,11 @@ std::vector<MemberId> CategorySets::membersOf(const CategorySet& set) const {
 SetOrder CategorySets::orderOf(const CategorySet& set) const {
     const SetPlaces places = placesOf(state_, set.number);
     if (!places) return {};
-    const SortSettings& sort = state_.axis(places.axis).content().sort;
-    if (sort.by != SortBy::Nothing && sort.repeats) return {};
     SetOrder order = grid::orderOf(state_, places);
     const auto filled = std::ranges::count_if(order, [](const auto& categories) { return !categories.empty(); });
     if (filled != 1) return filled == 0 ? SetOrder() : order;
+    const SortSettings& sort = state_.axis(places.axis).content().sort;
+    if (sort.by != SortBy::Nothing && sort.repeats) return {};
     const auto* query =
         state_.queries == nullptr ? nullptr : state_.queries->find(static_cast<queries::Key>(set.query));
     if (query == nullptr || !query->found) return sort.by == SortBy::Nothing ? SetOrder() : order;

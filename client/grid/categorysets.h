@@ -29,7 +29,7 @@ class CategorySets {
     std::vector<const CategorySet*> on(AxisId axis) const;
     AxisId axisOf(const CategorySet& set) const;
     std::vector<MemberId> membersOf(const CategorySet& set) const;  // without its calculations
-    // Empty while its members stand side by side as its query gives them, or are put in order again and again.
+    // Empty while its members stand side by side as its query gives them, or as each refresh sorts them.
     SetOrder orderOf(const CategorySet& set) const;
     // Those of which all members, or a calculation, are selected.
     std::vector<const CategorySet*> selected(const Selection& selection) const;
