@@ -161,6 +161,9 @@ TEST_F(Categories, AreFoundForthAndBack) {
     EXPECT_THAT(end.text, HasSubstr("'t'"));
     CategorySearch whole({.text = "tent", .match = CategorySearch::Match::Whole});
     EXPECT_EQ(failureOf([&] { whole.next(); }).number, MessageId::SearchFoundNothing);
+    CategorySearch wildcards({.text = "tu*l", .match = CategorySearch::Match::Wildcards, .dimension = products});
+    EXPECT_EQ(wildcards.next().name(), "Tunnel");
+    EXPECT_EQ(failureOf([&] { wildcards.next(); }).number, MessageId::SearchFinished);
 }
 
 TEST_F(Categories, AllocationsChangeOnlyWhereTheyDiffer) {
