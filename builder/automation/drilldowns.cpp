@@ -32,7 +32,9 @@ int weekStart(const Object& self) {
     return 1 << sessionOf(self).settings<LwDrillDown>(self)->calendar.weekStart;
 }
 void setWeekStart(const Object& self, int flag) {
+    constexpr unsigned LastWeekday = 6;
     const unsigned weekday = weekdayOf(flag, "WeekStart");
+    if (weekday > LastWeekday) throw Trouble(Problem::WrongValue, "WeekStart");
     sessionOf(self).edit<LwDrillDown>(self)->calendar.weekStart = static_cast<std::uint8_t>(weekday);
 }
 

@@ -88,8 +88,10 @@ bool assign(T& field, const Value& value) {
         return text;
     } else if constexpr (std::is_same_v<T, char>) {
         const std::string* text = std::get_if<std::string>(&value);
-        if (text) field = text->empty() ? '\0' : text->front();
-        return text;
+        // The first byte of a longer character would be no text.
+        if (!text || (!text->empty() && static_cast<unsigned char>(text->front()) >= 0x80)) return false;
+        field = text->empty() ? '\0' : text->front();
+        return true;
     } else {
         const double* real = std::get_if<double>(&value);
         if constexpr (std::is_floating_point_v<T>)

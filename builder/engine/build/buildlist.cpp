@@ -71,7 +71,11 @@ bool reserve(Entry& entry, const std::string& path) {
         // One that is replaced stays open to its readers until the new file takes its place: unlocking it only tests
         // whether it can be had. Nothing is written, so that no kill can leave a cube of several files half changed.
         const bool inPlace = isUpdatedInPlace(entry.cube) && !CubeReplacement::hasSeveralFiles(path);
-        if (!setLock(path, inPlace)) {
+        // Nobody has a packed file open. Only one that is updated must be unpacked.
+        const bool isPacked = isPackedCube(path);
+        if (isPacked && inPlace)
+            if (const Outcome error = checkCubeHeader(path); error != MessageId::None) return fail(error), false;
+        if ((!isPacked || inPlace) && !setLock(path, inPlace)) {
             if (!isInUse()) fail(dataServerFailure(0, path));
             return false;
         }
@@ -283,7 +287,7 @@ bool isWritten(Ref<CubeDefinition> cube) {
 
 bool TestMDCInUse(Ref<CubeDefinition> cube) {
     const std::string path = CubeGetOutputName(cube);
-    return hasFile(cube) && exists(path) && !setLock(path, false);
+    return hasFile(cube) && exists(path) && !isPackedCube(path) && !setLock(path, false);
 }
 
 }  // namespace engine

@@ -173,7 +173,7 @@ std::string plannedOutputName(Ref<CubeDefinition> cube, const PlannedCube& plann
         expanded(result.substr(result.rfind(Divider) + Divider.size()), legalFileName(planned.name));
     if (planned.group && !planned.timePartitioned) return absolute(own);
     std::string above = planned.group ? absolute(own) : groupPath(cube, {});
-    if (above.empty() || (!planned.group && isFull(own))) return withExtension(absolute(own));
+    if (above.empty() || isFull(own)) return withExtension(absolute(own));
     return withExtension(stemOf(above) + '/' + (planned.group ? fileNameOf(own) : own));
 }
 

@@ -325,13 +325,13 @@ TEST_F(Updates, PackedCubesAreBuiltAndUpdatedLikeOthers) {
     CubeSettings settings = cubeSettings(cube);
     settings.compress = true;
     ASSERT_EQ(CubeOk(cube, settings), MessageId::None);
-    for (const char* total : {"15", "15"}) {
-        ASSERT_EQ(made(), "");
-        EXPECT_EQ(cell(), total);
-    }
+    // Whoever reads a cube unpacks it, so nobody does between two builds.
+    for (int night = 0; night < 2; ++night) ASSERT_EQ(made(), "");
+    EXPECT_FALSE(TestMDCInUse(cube));
+    EXPECT_EQ(cell(), "15");
     makeIncremental();
-    ASSERT_EQ(made(), "");
-    EXPECT_EQ(cell(), "30");
+    for (int night = 0; night < 2; ++night) ASSERT_EQ(made(), "");
+    EXPECT_EQ(cell(), "45");
     EXPECT_EQ(build.model.host.shown.size(), 0u);
 }
 
