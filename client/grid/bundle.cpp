@@ -179,17 +179,21 @@ Outcome Editor::move(Members members, Place place, Insert how) {
         for (MemberTree::Node node = home.node; node != MemberTree::NoNode; node = tree.parent(node))
             if (tree.member(node) != 0 && going.contains(tree.member(node))) return Outcome::Refused;
     }
+    std::vector<MemberId> loners;  // calculations over a set that stays
     for (const Axis& axis : state_.axes) {
         std::map<int, bool> left = setsLeft(axis, going);
         // A set moves whole with its calculations, and not over other members.
         axis.forEachMember([&](const Axis::Home& home) {
             const auto set = left.find(axis.own(home).set);
-            const bool stays = !going.contains(axis.group(home).tree->member(home.node));
+            const MemberId member = axis.group(home).tree->member(home.node);
+            const bool stays = !going.contains(member);
+            if (set == left.end() && !stays && axis.own(home).set != 0) loners.push_back(member);
             if (set != left.end() && (stays || how == Insert::OutsideHere)) set->second = true;
         });
         if (!mayBreakSets(left)) return Outcome::Refused;
     }
     if (const Outcome outcome = insertMembers(place, outline, how); outcome != Outcome::Done) return outcome;
+    leaveSets(loners);
     for (const AxisId axis : allAxes)
         if (std::ranges::any_of(tops, [axis](const MemberRef& each) { return each.axis == axis; }))
             if (const Outcome outcome = takeOut(axis, going); outcome != Outcome::Done) return outcome;

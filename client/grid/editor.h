@@ -124,6 +124,7 @@ class Editor {
     std::map<int, bool> setsLeft(const Axis& axis, const std::unordered_set<MemberId>& going) const;
     bool mayBreakSets(const std::map<int, bool>& left);
     bool leaveSets(AxisId axis, const std::unordered_set<MemberId>& going);
+    void leaveSets(const std::vector<MemberId>& calculations);
     Outcome takeOut(AxisId axis, const std::unordered_set<MemberId>& going);
     Outcome putBehind(Place place, const std::vector<Member>& members, std::vector<MemberId>* added);
     Outcome putRank(Place decider, const Axis::Home& home, const Member& own, const std::vector<MemberId>& ranks,

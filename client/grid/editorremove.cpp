@@ -89,6 +89,15 @@ bool Editor::leaveSets(AxisId axis, const std::unordered_set<MemberId>& going) {
     return true;
 }
 
+// They become the user's own.
+void Editor::leaveSets(const std::vector<MemberId>& calculations) {
+    for (CategorySet& set : state_.sets)
+        std::erase_if(set.calculations, [&](const CategorySet::Calculation& each) {
+            return std::ranges::find(calculations, each.member) != calculations.end();
+        });
+    state_.members.edit(calculations, [](Member& own) { own.set = 0; });
+}
+
 Outcome Editor::removeInReporter(AxisId id, std::span<const MemberId> members) {
     const std::unordered_set<MemberId> going(members.begin(), members.end());
     return leaveSets(id, going) ? takeOut(id, going) : Outcome::Refused;
