@@ -15,9 +15,10 @@ Ref<Category> overfullParent(const CubePlan::DimensionPlan& dimension) {
     std::unordered_map<Number, std::size_t> children;
     for (CategoryNumber number = 1; number < dimension.categories->size(); ++number) {
         const Ref<Category> category = (*dimension.categories)[number];
-        if (dimension.placeOf(category) != CubePlace::Written) continue;
         for (Ref<CategoryLink> link : parentsOf.of(category))
-            if (++children[link->parent.number] > MostChildren) return link->parent;
+            if (CategoryKidCount(link->parent) > MostChildren && dimension.placeOf(category) == CubePlace::Written &&
+                ++children[link->parent.number] > MostChildren)
+                return link->parent;
     }
     return {};
 }

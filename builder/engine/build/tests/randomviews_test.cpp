@@ -1,4 +1,5 @@
 // Cubes and user classes that see dimensions through random views: each cell has the rows that the views leave.
+#include <filesystem>
 #include <functional>
 #include <map>
 #include <random>
@@ -21,21 +22,23 @@ struct Row {
 class ViewedCube {
   public:
     explicit ViewedCube(unsigned seed) : random_(seed) {
-        build_.source("Sales", {"Line", "Group", "Product", "Country", "Store", "Value"}, moreRows());
+        build_.source("Sales", {"Date", "Line", "Group", "Product", "Country", "Store", "Value"}, moreRows());
         products_ = makeDimension("Products", {"Line", "Group", "Product"});
         stores_ = makeDimension("Stores", {"Country", "Store"});
         MeasureSettings value;
         value.missingValue = MissingValue::NotAvailable;
         makeMeasure("Value", "Value", value);
-        cube_ = makeCube("Sales", build_.cubePath());
-        CubeSettings settings = cubeSettings(cube_);
-        settings.incrementalUpdate = true;
-        EXPECT_EQ(CubeOk(cube_, settings), MessageId::None);
+        const Ref<Dimension> dates =
+            makeDates("Dates", "Date", {DateFunction::Year, DateFunction::Month}, 20230101, 20241231);
+        if (seed % 4 == 3)
+            cube_ = joined(level(dates, "Year"));
+        else
+            cube_ = growing();
         EXPECT_EQ(ActPopulateAll(), MessageId::None);
     }
 
     void expectWhatViewsLeave() {
-        const Views ofCube = addViews(CubeScope(cube_));
+        const Views ofCube = addViews(CubyScope(cube_));
         const Ref<UserClass> sellers = UserCreate();
         UserSetUserName(sellers, "Sellers");
         UserListLink(sellers);
@@ -46,10 +49,11 @@ class ViewedCube {
             if (!first) build_.write("Sales.csv", moreRows());
             const Outcome error = ILActBuildCubes();
             ASSERT_EQ(error, MessageId::None) << error.text();
-            if (CubeStatusOf(cube_) == CubeStatus::New) return;  // nothing is left
+            if (!std::filesystem::exists(CubeGetOutputName(cube_))) return;  // nothing is left
+            if (as<CubeGroup>(cube_)) break;
         }
-        local::testing::expectSound(build_.cubePath());
-        BuiltCube cube(build_.cubePath());
+        local::testing::expectSound(CubeGetOutputName(cube_));
+        BuiltCube cube(CubeGetOutputName(cube_));
         expectCells(cube, {ofCube});
         if (::testing::Test::HasFailure()) return;
         if (qmdsSetUserClass(cube.connection(), nullptr, sellers->id) == 0) expectCells(cube, {ofCube, ofClass});
@@ -60,14 +64,35 @@ class ViewedCube {
 
     unsigned draw(unsigned choices) { return static_cast<unsigned>(random_() % choices); }
 
+    Ref<CubeDefinition> growing() const {
+        const Ref<Cube> cube = makeCube("Sales", build_.cubePath());
+        CubeSettings settings = cubeSettings(cube);
+        settings.incrementalUpdate = true;
+        EXPECT_EQ(CubeOk(cube, settings), MessageId::None);
+        return cube;
+    }
+    Ref<CubeDefinition> joined(Ref<Level> years) const {
+        const Ref<CubeGroup> group = BorgCreate();
+        CubeGroupSettings settings = cubeGroupSettings(group);
+        settings.name = "Years";
+        settings.specifiedFileName = build_.model.file("years");
+        settings.groupLevel = years;
+        settings.mainDimension = years->dimension;
+        settings.timePartitioned = true;
+        EXPECT_EQ(BorgOk(group, settings), MessageId::None) << session().error.text();
+        BorgListLink(group);
+        return group;
+    }
+
     std::string moreRows() {
-        std::string text = "Line,Group,Product,Country,Store,Value\n";
+        std::string text = "Date,Line,Group,Product,Country,Store,Value\n";
         for (int i = 0; i < 60; ++i) {
             const unsigned product = draw(18), store = draw(6);
             const Row& row = rows_.emplace_back(
                 Row{"P" + std::to_string(product), "S" + std::to_string(store), static_cast<int>(draw(1000))});
-            text += "L" + std::to_string(product / 6) + ",G" + std::to_string(product / 2) + "," + row.product + ",C" +
-                    std::to_string(store / 2) + "," + row.store + "," + std::to_string(row.value) + "\n";
+            text += std::to_string(20230101 + draw(2) * 10000 + draw(12) * 100) + ",L" + std::to_string(product / 6) +
+                    ",G" + std::to_string(product / 2) + "," + row.product + ",C" + std::to_string(store / 2) + "," +
+                    row.store + "," + std::to_string(row.value) + "\n";
         }
         return text;
     }
@@ -151,7 +176,7 @@ class ViewedCube {
     std::vector<Row> rows_;
     BuildModel build_;
     Ref<Dimension> products_, stores_;
-    Ref<Cube> cube_;
+    Ref<CubeDefinition> cube_;
     std::string done_;
 };
 
