@@ -291,6 +291,7 @@ class ChangingCube {
                           << expected.number;
         }
         expectEmptyLines(cube, lists, classes);
+        for (int i = 0; i < 5 && !cube.isUpdatable(); ++i) expectRows(cube, classes);
     }
 
     // Places that have no row at any chosen period, and the other way round.
@@ -320,6 +321,41 @@ class ChangingCube {
                   0);
         EXPECT_EQ(found[0], expected[0]) << "places of " << product;
         EXPECT_EQ(found[1], expected[1]) << "periods of " << product;
+    }
+
+    // The single rows of a cell, as users drill through to them, add up to it.
+    void expectRows(CubeConnection& cube, unsigned classes) {
+        const Ids cell{regular(1), regular(2), regular(3)}, at{cell[0], cell[1], cell[2], 0}, measures{Sum, Count, 0};
+        if (std::ranges::any_of(cell, [&](QmdsId id) { return model_.isHidden(id, classes); })) return;
+        struct Told {
+            std::map<Ids, double> rows;
+            double sum = 0, count = 0;
+        } told;
+        Ids ids(7 * Dimensions);
+        std::vector<QmdsValue> values(7 * 2);
+        QmdsChildrenData batch{7, ids.data(), values.data(), 0, Dimensions, 2};
+        const auto take = [](void* to, QmdsChildrenData* some) -> std::uint8_t {
+            Told& told = *static_cast<Told*>(to);
+            for (std::uint32_t row = 0; row < some->rows; ++row) {
+                const QmdsId* const first = some->ids + std::size_t{row} * Dimensions;
+                told.rows[{first, first + Dimensions}] += qmds::unpack(some->values[row * 2]).toDouble();
+                told.sum += qmds::unpack(some->values[row * 2]).toDouble();
+                told.count += qmds::unpack(some->values[row * 2 + 1]).toDouble();
+            }
+            return 1;
+        };
+        constexpr std::uint16_t DetailRows = 1;
+        ASSERT_EQ(qmdsmvGetChildrenData(&cube.context, cube.number, at.data(), nullptr, measures.data(), DetailRows,
+                                        &batch, nullptr, nullptr, take, &told),
+                  0);
+        const Value sum = model_.value(Sum, {cell[0], cell[1], cell[2]}, classes),
+                    count = model_.value(Count, {cell[0], cell[1], cell[2]}, classes);
+        EXPECT_EQ(told.sum, sum.number) << "rows of " << words(cell) << "for " << classes;
+        EXPECT_EQ(told.count, count.number) << "rows of " << words(cell) << "for " << classes;
+        for (const auto& [ids, value] : told.rows)
+            for (std::size_t i = 0; i < ids.size(); ++i)
+                EXPECT_TRUE(model_.categories.contains(ids[i]) && model_.isBelow(cell[i], ids[i]))
+                    << words(ids) << "is told as a row of " << words(cell);
     }
 
     void expectPart(CubeConnection& cube) {
