@@ -28,6 +28,7 @@
 #include "builder/language/strings.h"
 #include "platform/paths/paths.h"
 #include "platform/recordstore/lastcommit.h"
+#include "platform/recordstore/storeformat.h"
 #include "platform/result.h"
 #include "platform/text/text.h"
 
@@ -349,10 +350,12 @@ Outcome ModelFileOpenIL(const std::string& path, const ModelLogin& login) {
     session().modified = false;
     const std::string extension = language::CFileNameString(full).GetExt();
     const Hourglass hourglass;
-    if (platform::equalIgnoringCase(extension, LoadStringT(MessageId::ExtensionModel))) return CreateQMDIL(full, login);
+    const bool isNamedStore = platform::equalIgnoringCase(extension, LoadStringT(MessageId::ExtensionModel));
+    // Models that were saved under any other name are stores, too.
+    if (isNamedStore || recordstore::isStore(full)) return CreateQMDIL(full, login);
     const ModelFormat* format = modelFormat(extension);
     if (!format) format = modelFormat(".mdl");
-    if (!format || !format->read) return fail(MessageId::ImportTypeOrSyntaxError, full, 1);
+    if (!format || !format->read) return fail(MessageId::ImportTypeOrSyntaxError, full, 1, extension);
     forgetModel();
     return importModel(full, login, *format);
 }

@@ -201,6 +201,18 @@ TEST_F(ModelFilesTest, TheOldModelSurvivesWhatGoesWrong) {
     EXPECT_GT(platform::readFile(path)->size(), saved.size());
 }
 
+TEST_F(ModelFilesTest, AnyNameWillDo) {
+    for (const char* name : {"sales", "sales.2024", "sales.def"}) {
+        ASSERT_EQ(CreateQMDIL(""), MessageId::None);
+        addMeasure("Revenue");
+        ASSERT_EQ(SaveDocument(model.file(name)), MessageId::None);
+        CloseModelIL();
+        EXPECT_EQ(ModelFileOpenIL(model.file(name)), MessageId::None) << name << session().error.text();
+        EXPECT_EQ(measures(), "Revenue ");
+        CloseModelIL();
+    }
+}
+
 TEST_F(ModelFilesTest, OtherFilesAreRefused) {
     std::ofstream(model.file("text.lmi")) << "this is no model";
     const Outcome error = ModelFileOpenIL("text.lmi");
