@@ -14,6 +14,9 @@ std::optional<NumberFormat> parseCubeFormat(std::string_view text) {
         const char digit = mark + 1 < text.size() ? text[mark + 1] : '0';
         format.decimals = digit >= '0' && digit <= '9' ? digit - '0' : 0;
         mask.erase(mark, 2);
+    } else if (const auto point = text.find('.'); point != std::string_view::npos) {
+        const std::size_t end = std::min(text.find_first_not_of('0', point + 1), text.size());
+        format.decimals = static_cast<int>(end - point - 1);
     }
     // What the cube builder calls its two plain formats.
     if (mask == "11110") mask = textOf(NumberMask::Grouped);

@@ -20,7 +20,8 @@ struct NumberFormat {
     auto operator<=>(const NumberFormat&) const = default;
 };
 
-// A measure's format as cubes tell it: "#,##0~2" has two decimals. Nothing for a text that names no format.
+// A measure's format as cubes tell it: "#,##0~2" has two decimals, and so has "#,##0.00". Nothing for a text that names
+// no format.
 std::optional<NumberFormat> parseCubeFormat(std::string_view text);
 
 // How many decimals a value has, in 15 digits; 9 at most.

@@ -22,7 +22,7 @@ TEST(NumberFormat, ReadsWhatCubesTell) {
         const char* text;
         int mask, decimals;
     } cases[] = {
-        {"#,##0.00", 6, 0}, {"0.0~2", 3, 2},     {"0.00E+00", 17, 0}, {"$#,##0~2", 9, 2}, {"General", 1, 0},
+        {"#,##0.00", 6, 2}, {"0.0~2", 3, 2},     {"0.00E+00", 17, 2}, {"$#,##0~2", 9, 2}, {"General", 1, 0},
         {"11110~2", 5, 2},  {"11110%~1", 47, 1}, {"0%~x", 11, 0},     {"0~", 2, 0},
     };
     for (const auto& [text, mask, decimals] : cases) {

@@ -1,11 +1,15 @@
 #include "client/windows/format/formatcommands.h"
 
+#include <algorithm>
+
 #include <QApplication>
 #include <QSlider>
 
 #include "client/formats/formateditor.h"
 #include "client/page/actions/edits.h"
 #include "client/page/page.h"
+#include "client/report/currencychoices.h"
+#include "client/windows/format/currencydialog.h"
 #include "client/windows/format/exceptiondialog.h"
 #include "client/windows/format/formatsheet.h"
 #include "client/windows/report/reportcommands.h"
@@ -119,6 +123,24 @@ void editExceptions(const Scene& scene) {
     ExceptionDialog(scene, QApplication::activeWindow()).run();
 }
 
+// ---- Currencies
+
+void convertCurrency(const Scene& scene) {
+    CurrencyDialog dialog(scene, QApplication::activeWindow());
+    if (!dialog.run()) return;
+    report::CurrencyChoices& choices = scene.report.currencies();
+    const auto isOther = [&](QmdsId measure) { return choices.find(measure)->currency.name() != dialog.currency(); };
+    const std::vector<QmdsId> measures = dialog.measures();
+    if (std::ranges::none_of(measures, isOther)) return;
+    grid::Change change(scene.report.grid(), {TextId::UndoFormat, TextId::RedoFormat});
+    for (const QmdsId measure : measures) choices.choose(measure, dialog.currency());
+    scene.report.grid().touch(grid::Grid::Touched::Values);
+    change.done();
+}
+ActionState hasCurrencies(const Scene& scene) {
+    return !scene.report.currencies().empty() && scene.report.cube().currencies().size() > 1;
+}
+
 constexpr actions::Action all[] = {
     {FormatLabels, format<FormatPart::Labels>, canFormat},
     {FormatValues, format<FormatPart::Values>, canFormat},
@@ -127,6 +149,7 @@ constexpr actions::Action all[] = {
     {HighlightExceptions, highlight, highlights},
     {SetSensitivity, setSensitivity, canSetSensitivity},
     {EditExceptions, editExceptions, actions::always},
+    {ConvertCurrency, convertCurrency, hasCurrencies},
 };
 constexpr desktop::Command commands[] = {
     {FormatLabels, "&Labels Only...", "Changes the font, alignment, and patterns for labels.\nFormat labels"},
@@ -136,14 +159,15 @@ constexpr desktop::Command commands[] = {
     {ExceptionsMenu, "&Exceptions"},
     {HighlightExceptions, "&Highlight", "Highlights values that differ from what was to be expected.\nHighlight"},
     {SetSensitivity, "Set &Sensitivity...", "Sets automatic exceptions sensitivity.\nAutomatic Exceptions Sensitivity"},
+    {ConvertCurrency, "&Currency Conversion...", "Shows measures in another currency.\nCurrency conversion"},
     {EditExceptions, "Custom &Exceptions...", "Highlights values by rules of your own.\nCustom exceptions"},
 };
 
 }  // namespace
 
 void addFormats(Registry& registry) {
-    constexpr int formatMenu[] = {FormatLabelsAndValues, FormatLabels,       FormatValues,  desktop::Separator,
-                                  FormatDefaults,        desktop::Separator, ExceptionsMenu};
+    constexpr int formatMenu[] = {FormatLabelsAndValues, FormatLabels,   FormatValues,   FormatDefaults,
+                                  desktop::Separator,    ExceptionsMenu, ConvertCurrency};
     constexpr int exceptions[] = {HighlightExceptions, SetSensitivity, desktop::Separator, EditExceptions};
     registry.add(all, commands);
     registry.add(FormatMenu, formatMenu);

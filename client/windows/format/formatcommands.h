@@ -14,6 +14,7 @@ enum FormatCommand : int {
     SetSensitivity,
     EditExceptions,
     ExceptionsMenu,
+    ConvertCurrency,
 };
 
 void addFormats(Registry& registry);

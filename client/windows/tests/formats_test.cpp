@@ -86,5 +86,42 @@ TEST_F(FormatsTest, MarkFiguresByARangeUntilItIsCleared) {
     EXPECT_EQ(colors(), "...");
 }
 
+// Each value in dollars is worth twice as many crowns.
+void addCrowns(const std::string& path) {
+    const cube::DataServer server;
+    const QmdsConnection cube = qmdsAlter(server.client(), path.c_str(), nullptr, qmds::CreateSubcube, nullptr, nullptr,
+                                          nullptr, nullptr, nullptr, nullptr);
+    ASSERT_NE(cube, 0);
+    constexpr QmdsId dollar = 1000, crown = 1001;
+    for (const QmdsCurrency& each :
+         {QmdsCurrency{"USA", dollar, 0, 0, 2, "Dollar"}, QmdsCurrency{"NOR", crown, 0, 0, 2, "Crown"}})
+        ASSERT_EQ(qmdsInsertCurrency(cube, &each), qmds::StatusOk);
+    ASSERT_EQ(qmdsSetDefaultCurrency(cube, dollar), qmds::StatusOk);
+    for (const QmdsId year : {salescube::Year2024, salescube::Year2025}) {
+        const QmdsExchangeRate rate{year, crown, 2};
+        ASSERT_EQ(qmdsInsertExchangeRate(cube, &rate), qmds::StatusOk);
+    }
+    ASSERT_EQ(qmdsCommit(cube), qmds::StatusOk);
+    ASSERT_EQ(qmdsClose(cube), qmds::StatusOk);
+}
+
+TEST_F(FormatsTest, ShowMeasuresInAnotherCurrency) {
+    EXPECT_FALSE(window.commands().state(ConvertCurrency).enabled);
+    test::key("Ctrl+W");
+    addCrowns(path);
+    window.openArgument("/E=" + path);
+    test::settle();
+    test::onDialog([](QWidget& dialog) {
+        test::checkWindow(dialog);
+        test::find("Currency").setFocus();
+        test::key("Down");
+        test::press("OK");
+    });
+    test::choose(ConvertCurrency);
+    EXPECT_NE(text().find("Drinks 12 120 132"), std::string::npos) << text();
+    test::key("Ctrl+Z");
+    EXPECT_NE(text().find("Drinks 6 60 66"), std::string::npos) << text();
+}
+
 }  // namespace
 }  // namespace windows
