@@ -137,6 +137,7 @@ Outcome OpenDataSource(std::string_view path, Ref<Query> query, Processes proces
     openSource().close();
     ResetServiceMessages();
     SourceSpec spec = sourceSpec(path, query, rows);
+    if (spec.kind == SourceType::Package) return MessageId::CannotConnectToPackage;  // its service never told how
     if (!makeReader(spec.kind)) return ProgramError(OpenCode);
     TRY(addDatabase(query, spec));
 

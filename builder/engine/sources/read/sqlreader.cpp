@@ -103,7 +103,9 @@ Outcome SqlReader::open(const SourceSpec& spec) {
     tell_ = spec.tell;
     decoder_ = TextDecoder(spec.characters);
     if (spec.connections.empty())
-        return cannotRead(spec, {{}, "It has neither a sign-on nor a definition file that names its database."});
+        return cannotRead(spec, {{},
+                                 "Data source '" + spec.name +
+                                     "' has neither a sign-on nor a definition file that names its database."});
     if (spec.connections.size() > 1)
         return cannotRead(
             spec, {{}, "A data source can read one database, not " + std::to_string(spec.connections.size()) + "."});

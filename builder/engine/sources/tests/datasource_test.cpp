@@ -83,6 +83,8 @@ TEST(DataSource, AsksAboutAFileThatCannotBeOpened) {
 
 TEST(DataSource, RefusesKindsWithoutRows) {
     const Sales sales("", {});
+    QuerySetSourceType(sales.query, SourceType::Package);
+    EXPECT_EQ(OpenDataSource("", sales.query), MessageId::CannotConnectToPackage);
     QuerySetSourceType(sales.query, SourceType::Dictionary);
     EXPECT_EQ(OpenDataSource("", sales.query), MessageId::InternalError);
     EXPECT_THAT(sales.model.host.textOf(MessageId::InternalError), testing::HasSubstr("code 151"));
