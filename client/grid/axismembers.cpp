@@ -137,6 +137,7 @@ FormatId Axis::formatAt(Position position) const {
 }
 
 int Axis::extent(MemberId member) const {
+    if (kind(member) == MemberKind::Other) return content_.other.extent;
     const Member& own = this->own(member);
     return id_ == AxisId::Columns ? own.columnExtent : own.rowExtent;
 }
@@ -187,8 +188,7 @@ std::vector<SpecialPosition> Axis::special(Span positions) const {
     found.erase(behind, end);
     std::vector<SpecialPosition> special;
     for (const Position position : found) {
-        const Home innermost = home(position, 0);
-        const MemberId member = innermost ? group(innermost).tree->member(innermost.node) : 0;
+        const MemberId member = at(position, 0);
         const SpecialPosition each{position, extent(member), formatAt(position), &own(member).blanks};
         if (each.extent != NoExtent || each.format != NoFormat || !each.blanks->empty() ||
             (state_.mode == Mode::Reporter && endsWithBlanks(position)))
@@ -264,8 +264,9 @@ bool Axis::hasHidden() const {
             if (isHidden(group.tree->member(node))) return true;
         return group.remembered && std::ranges::any_of(*group.remembered, isHidden, &Remembered::member);
     };
-    hasHidden_ =
-        std::ranges::any_of(content_.blocks, [&](const Block& block) { return std::ranges::any_of(block, hides); });
+    hasHidden_ = (gathered_ && content_.other.hidden) || std::ranges::any_of(content_.blocks, [&](const Block& block) {
+                     return std::ranges::any_of(block, hides);
+                 });
     return hasHidden_;
 }
 

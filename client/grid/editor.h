@@ -135,6 +135,8 @@ class Editor {
     void follow(QmdsId category);
     template <class Change>
     Outcome editMembers(Members members, Effects effects, Change&& change);
+    template <class Change>
+    Outcome editOther(Members members, Change&& change);
 
     GridState& state_;
 };

@@ -1,5 +1,6 @@
 // What members have of their own, and which of them are shown.
 #include <algorithm>
+#include <utility>
 
 #include "client/grid/editor.h"
 #include "client/grid/explorerfill.h"
@@ -24,16 +25,31 @@ Outcome Editor::editMembers(Members members, Effects effects, Change&& change) {
     std::vector<MemberId> ids;
     ids.reserve(members.size());
     for (const MemberRef& each : members)
-        if (each.member != 0) ids.push_back(each.member);
+        if (each.member != 0 && state_.axis(each.axis).kind(each.member) != MemberKind::Other)
+            ids.push_back(each.member);
     return edit(state_, ids, effects, change);
+}
+
+// What 80/20 gathered is no lasting member, so its axis keeps what it has.
+template <class Change>
+Outcome Editor::editOther(Members members, Change&& change) {
+    Outcome outcome = Outcome::NoMember;
+    for (const MemberRef& each : members) {
+        if (state_.axis(each.axis).kind(each.member) != MemberKind::Other) continue;
+        OtherSettings settings = state_.axis(each.axis).content().other;
+        change(settings);
+        outcome = setOther(each.axis, settings);
+    }
+    return outcome;
 }
 
 // ---- Hiding
 
 Outcome Editor::hide(Members members) {
+    const Outcome other = editOther(members, [](OtherSettings& settings) { settings.hidden = true; });
     const Outcome outcome = editMembers(members, Effect::Hidden, [](Member& own) { own.hidden = true; });
     for (Axis& axis : state_.axes) axis.refreshLists();
-    return outcome;
+    return other == Outcome::Done ? other : outcome;
 }
 
 Outcome Editor::unhide(AxisId id) {
@@ -48,7 +64,10 @@ Outcome Editor::unhide(AxisId id) {
             if (group.remembered)
                 for (const Remembered& each : *group.remembered) take(each.member);
         }
-    if (hidden.empty()) return Outcome::NoMember;
+    OtherSettings other = axis.content().other;
+    const bool wasHidden = std::exchange(other.hidden, false);
+    if (wasHidden) setOther(id, other);
+    if (hidden.empty()) return wasHidden ? Outcome::Done : Outcome::NoMember;
     state_.about(Effect::Hidden);
     state_.members.edit(hidden, [](Member& own) { own.hidden = false; });
     axis.refreshLists();
@@ -113,9 +132,9 @@ Outcome Editor::setExtent(Members members, int extent) {
         std::vector<MemberRef> there;
         for (const MemberRef& each : members)
             if (each.axis == axis && each.blank == 0) there.push_back(each);
-        if (!there.empty())
-            editMembers(there, Effect::Looks,
-                        [&](Member& own) { (axis == AxisId::Columns ? own.columnExtent : own.rowExtent) = extent; });
+        editMembers(there, Effect::Looks,
+                    [&](Member& own) { (axis == AxisId::Columns ? own.columnExtent : own.rowExtent) = extent; });
+        editOther(there, [&](OtherSettings& settings) { settings.extent = extent; });
     }
     for (const MemberRef& each : members)
         if (each.blank > 0)

@@ -24,7 +24,9 @@ class Reader {
         content.extent = readExtent(element, "Extent");
         content.headingExtent = readExtent(element, "HeadingExtent");
         const pugi::xml_node other = element.child("CustSuppressionCat");
-        content.other = {readFormat(other), other.attribute("Hidden").as_bool()};
+        content.other = {.format = readFormat(other),
+                         .hidden = other.attribute("Hidden").as_bool(),
+                         .extent = readExtent(other, "Extent")};
         for (const pugi::xml_node& group : element.children("NestGroup"))
             if (Block block = readBlock(group); !block.empty()) content.blocks.push_back(std::move(block));
         if (const pugi::xml_node sort = element.child("SortController"))

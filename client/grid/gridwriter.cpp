@@ -44,10 +44,11 @@ class Writer {
 
   private:
     static void writeOther(pugi::xml_node axis, const OtherSettings& other) {
-        if (other.format == NoFormat && !other.hidden) return;
+        if (other.format == NoFormat && !other.hidden && other.extent == NoExtent) return;
         pugi::xml_node element = axis.append_child("CustSuppressionCat");
         writeFormat(element, other.format);
         if (other.hidden) element.append_attribute("Hidden") = trueText;
+        writeExtent(element, "Extent", other.extent);
     }
 
     static bool hasLongOrder(const AxisContent& content) {

@@ -18,6 +18,7 @@ struct OtherSettings {
     FormatId format = NoFormat;
     bool hidden = false;
     bool select = false;  // when it appears next
+    int extent = NoExtent;
     bool operator==(const OtherSettings&) const = default;
 };
 

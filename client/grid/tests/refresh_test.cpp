@@ -239,7 +239,20 @@ TEST_F(SuppressionTest, GathersWhatIsNotNeededForMostOfTheSum) {
     EXPECT_TRUE(selection.has(Place{AxisId::Rows, 2, 0}));
     // Drinks and bread make more than 80 percent.
     EXPECT_EQ(text(), " 2024 2025 All years|Drinks 6 60 66|Bread 6 60 66|Other 0 3 3|All products 12 123 135|");
-    EXPECT_EQ(report().axis(AxisId::Rows).kind(report().axis(AxisId::Rows).at(2, 0)), MemberKind::Other);
+    const MemberRef other{AxisId::Rows, report().axis(AxisId::Rows).at(2, 0)};
+    EXPECT_EQ(report().axis(AxisId::Rows).kind(other.member), MemberKind::Other);
+    // It is sized and hidden like a member.
+    ASSERT_EQ(change([&](Editor& edit) { return edit.setExtent({&other, 1}, 60); }), Outcome::Done);
+    pugi::xml_document before;
+    report().writeUndo(before);
+    ASSERT_EQ(change([&](Editor& edit) { return edit.hide({&other, 1}); }), Outcome::Done);
+    EXPECT_EQ(text(), " 2024 2025 All years|Drinks 6 60 66|Bread 6 60 66|All products 12 123 135|");
+    EXPECT_TRUE(report().axis(AxisId::Rows).hasHidden());
+    report().read(before);
+    const std::vector<SpecialPosition> sized = report().axis(AxisId::Rows).special({0, 3});
+    ASSERT_EQ(sized.size(), 1u);
+    EXPECT_EQ(sized[0].position, 2);
+    EXPECT_EQ(sized[0].extent, 60);
     // It moves with the members that it stands for, and goes with them.
     ASSERT_EQ(change([&](Editor& edit) {
                   const MemberRef bread{AxisId::Rows, report().axis(AxisId::Rows).at(1, 0)};
