@@ -35,6 +35,12 @@ std::int64_t whenWritten(const Source& source) {
     return error ? 0 : std::int64_t{time.time_since_epoch().count()};
 }
 
+// Then another user may not see the categories of ids that this one got.
+bool hasClasses(QmdsConnection number) {
+    std::uint16_t count = 0;
+    return qmdsGetClassList(number, nullptr, 0, &count) == qmds::StatusOk && count > 0;
+}
+
 CubeHost& withoutUser() {
     static CubeHost host;
     return host;
@@ -50,7 +56,7 @@ void Cube::open(const DataServer& server, const OpenRequest& request) {
     CubeHost& host = request.host != nullptr ? *request.host : withoutUser();
     state_ = std::make_shared<State>(cube::open(server, request, host));
     State& state = *state_;
-    state.written = whenWritten(state.opened.source);
+    if (!hasClasses(state.opened.connection->number())) state.written = whenWritten(state.opened.source);
     for (const QmdsDimension& each : state.opened.dimensions) state.dimensions.emplace_back(*this, each.id);
     for (const QmdsLevel& each : state.opened.levels) state.levels.emplace_back(*this, each.id);
     for (const QmdsMeasure& each : state.opened.measures) state.measures.emplace_back(*this, each.id);

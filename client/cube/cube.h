@@ -155,7 +155,7 @@ class Cube {
     // Equal for two reports that show the same cube.
     const std::string& fingerprint() const;
     // Equal only while all ids mean the same: for the very same file, which nobody has written since. Empty where this
-    // can't be known: for cubes on servers, and while clients add categories.
+    // can't be known: for cubes on servers, with user classes, and while clients add categories.
     std::string idsMark() const;
 
     DimensionLine& line();

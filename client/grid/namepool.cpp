@@ -422,17 +422,21 @@ void NamePool::readLine(pugi::xml_node parent) const {
     for (const pugi::xml_node& filter : parent.children("Filter")) {
         const cube::Dimension dimension = cube_->dimension(name(filter.attribute("Dimension").as_int(-1)));
         if (!dimension) continue;
-        if (dimension.isMeasures()) measures.push_back(filter);
+        if (dimension.isMeasures()) {
+            measures.push_back(filter);
+            continue;
+        }
         const QmdsId shown = id(parse(filter.attribute("RefId").value()));
-        if (!dimension.isMeasures() && shown != 0) line.choose(line.find(dimension), cube_->category(shown));
+        // What the cube lacks can't filter: all is shown, whatever was before.
+        line.choose(line.find(dimension), shown != 0 ? cube_->category(shown) : dimension.root());
     }
     if (measures.empty()) return;
     constexpr std::size_t mostPlaces = 256;
     line.setMeasurePlaces(std::min(measures.size(), mostPlaces));
     for (std::size_t i = 0; i < line.measurePlaces(); ++i) {
         const std::size_t place = line.firstMeasurePlace() + i;
-        if (const QmdsId shown = id(parse(measures[i].attribute("RefId").value())); shown != 0)
-            line.choose(place, cube_->category(shown));
+        const QmdsId shown = id(parse(measures[i].attribute("RefId").value()));
+        line.choose(place, shown != 0 ? cube_->category(shown) : line.initial(place));
         if (measures[i].attribute("Active").as_bool() || i == 0) line.activateMeasure(place);
     }
 }

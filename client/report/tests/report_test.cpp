@@ -95,6 +95,23 @@ TEST_F(ReportTest, GoesOnWhenItsServerIsBack) {
     EXPECT_EQ(rows(), before);
 }
 
+TEST_F(ReportTest, ShowsAllWhereTheCategoryThatFilteredIsGone) {
+    const std::string later = build({"Tea"}, "later.mdc"), cube = build();
+    const auto report = open(cube, {.mode = grid::Mode::Reporter});
+    const auto choose = [&](const char* code) {
+        const QmdsId category = report->cube().find(report->cube().dimension("Products"), code).id();
+        ASSERT_TRUE(
+            change(*report, grid::UndoText::AddCategory, [&](grid::Editor& edit) { return edit.choose(category); }));
+    };
+    choose("Tea");
+    choose("Ale");
+    std::filesystem::rename(later, cube);
+    report->refreshFromCube();
+    EXPECT_EQ(report->cube().line().shown(0).label(), "Ale");
+    report->go(Way::Undo);
+    EXPECT_EQ(report->cube().line().shown(0).label(), "All");
+}
+
 // As shares of subtotals, which lie where the outer categories meet.
 TEST_F(ReportTest, OpensWhereACategoryIsGoneThatMetAnother) {
     auto report = open(build(), {.mode = grid::Mode::Reporter});
