@@ -1,8 +1,10 @@
 #include "client/report/recoveryfiles.h"
 
+#include <fcntl.h>
 #include <unistd.h>
 
 #include <algorithm>
+#include <cerrno>
 #include <ctime>
 #include <filesystem>
 
@@ -24,7 +26,8 @@ fs::path folder() {
     return fs::path(*settings) / "recovery";
 }
 
-std::string newPath(const std::string& cubeName) {
+// An empty file keeps it for whoever asked first: reports that share a dimension line are copied at the same moment.
+std::string reservePath(const std::string& cubeName) {
     const auto region = support::Region::user();
     const std::time_t now = std::time(nullptr);
     std::string name = cubeName + ' ' + dateText(region, support::DateForm::Short, now) + ' ' + timeText(region, now);
@@ -35,7 +38,10 @@ std::string newPath(const std::string& cubeName) {
     // No two living programs have the same number.
     for (int number = 1;; ++number) {
         const fs::path path = place / (name + ' ' + std::to_string(::getpid()) + '-' + std::to_string(number) + Ending);
-        if (!fs::exists(path, error)) return path.string();
+        const int descriptor = ::open(path.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0666);
+        if (descriptor < 0 && errno == EEXIST) continue;
+        if (descriptor >= 0) ::close(descriptor);
+        return path.string();
     }
 }
 
@@ -44,7 +50,16 @@ std::string newPath(const std::string& cubeName) {
 void RecoveryFile::write(const std::string& cubeName, std::function<std::string()> text) {
     finish();
     writing_ = std::async(std::launch::async, [this, cubeName, text = std::move(text)] {
-        file_.save(file_.empty() ? newPath(cubeName) : file_.path(), text());
+        const std::string bytes = text();
+        if (!file_.empty()) return file_.save(file_.path(), bytes);
+        const std::string path = reservePath(cubeName);
+        try {
+            file_.save(path, bytes);
+        } catch (...) {
+            std::error_code error;
+            fs::remove(path, error);
+            throw;
+        }
     });
 }
 
@@ -65,7 +80,7 @@ std::vector<std::string> abandonedReports() {
     std::error_code error;
     for (const fs::directory_entry& entry : fs::directory_iterator(folder(), error)) {
         const std::string path = entry.path().string();
-        if (!path.ends_with(Ending)) continue;
+        if (!path.ends_with(Ending) || entry.file_size(error) == 0) continue;
         const auto file = LockedFile::open(path);
         if (file && file->mayWrite()) found.emplace_back(entry.last_write_time(error), path);
     }

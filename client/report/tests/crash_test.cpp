@@ -6,6 +6,7 @@
 
 #include <chrono>
 #include <filesystem>
+#include <latch>
 #include <thread>
 
 #include "client/report/tests/reportfixture.h"
@@ -132,6 +133,23 @@ TEST_F(CrashTest, CopiesLargeReportsInPortions) {
     EXPECT_EQ(stepOf(*report), 2);
     EXPECT_EQ(rows.count(), items);
     EXPECT_EQ(rows.fullLabel(items - 1), "<20999>");
+}
+
+// As those of reports that share a dimension line.
+TEST_F(CrashTest, KeepsCopiesApartThatBeginAtOneMoment) {
+    for (int round = 0; round < 20; ++round) {
+        std::latch both(2);
+        RecoveryFile copies[2];
+        for (RecoveryFile& copy : copies)
+            copy.write("shop", [&] {
+                both.arrive_and_wait();
+                return std::string("text");
+            });
+        for (RecoveryFile& copy : copies) copy.finish();
+        const auto folder = std::filesystem::directory_iterator(file("recovery"));
+        ASSERT_EQ(std::distance(folder, {}), 2) << round;
+        for (RecoveryFile& copy : copies) EXPECT_NO_THROW(copy.write("shop", [] { return "again"; }); copy.finish());
+    }
 }
 
 TEST_F(CrashTest, LeavesFilesAsTheyWereWhenSavingFails) {
