@@ -181,6 +181,9 @@ Outcome CubePlan::make(Ref<CubeDefinition> cube, BuildCategories& categories) {
         addMeasure(measure, inclusion);
         if (measure->averageCompanion) addCompanion(measure);
     }
+    // Hidden leaves would be periods of their own, in everybody's averages.
+    for (DimensionPlan& dimension : dimensions_)
+        if (foldsPeriods && DimensionTime(dimension.categories->dimension())) dimension.classes.clear();
     for (MeasurePlan& plan : measures_) findWeights(plan);
     // Time words stand before all others.
     for (const bool time : {true, false})

@@ -191,5 +191,39 @@ TEST(RandomViews, LeaveTheirRowsToCubesAndClasses) {
     }
 }
 
+// The cube has years only. What a class may not see of them must not count as periods of their own.
+TEST(Views, OfAClassChangeNoFigureOfOthers) {
+    const BuildModel build;
+    build.source("Sales", {"Date", "Stock"}, "Date,Stock\n20230110,10\n20230210,20\n20230310,60\n20240110,7\n");
+    const Ref<Dimension> dates =
+        makeDates("Dates", "Date", {DateFunction::Year, DateFunction::Month}, 20230101, 20241231);
+    MeasureSettings stock;
+    stock.timeRollup = TimeRollup::Average;
+    ASSERT_TRUE(makeMeasure("Stock", "Stock", stock));
+    const Ref<Cube> cube = makeCube("Sales", build.cubePath());
+    ASSERT_EQ(ActPopulateAll(), MessageId::None);
+    const auto addView = [&] {
+        const Ref<View> view = ViewCreate(0, dates, ViewKind::Custom);
+        EXPECT_EQ(ViewListLink(view), MessageId::None);
+        return view;
+    };
+    const Ref<View> years = addView(), some = addView();
+    ASSERT_EQ(ViewSummarizeLevel(years, level(dates, "Year")), MessageId::None);
+    SubsetSetView(CubeScope(cube), years);
+    const auto built = [&] {
+        EXPECT_EQ(ILActBuildCubes(), MessageId::None) << session().error.text();
+        return BuiltCube(build.cubePath()).cell("Stock", {{"Dates", "2023"}});
+    };
+    EXPECT_EQ(built(), "30");
+    const Ref<UserClass> sellers = UserCreate();
+    UserSetUserName(sellers, "Sellers");
+    UserListLink(sellers);
+    for (const char* month : {"202301", "202303"})
+        ASSERT_EQ(ViewClipCategory(some, category(dates, month)), MessageId::None);
+    SubsetSetView(UserScope(sellers), some);
+    CubyAddUser(cube, sellers);
+    EXPECT_EQ(built(), "30");
+}
+
 }  // namespace
 }  // namespace engine
