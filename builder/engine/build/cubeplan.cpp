@@ -103,8 +103,13 @@ CategoryNumbers& BuildCategories::of(Ref<Dimension> dimension) {
 
 CubePlace CubePlan::DimensionPlan::placeOf(Ref<Category> category) const {
     const CubePlace place = ownPlaceOf(category);
-    const bool isAlone = place == CubePlace::WithParent && (countsBeside(category) || isClosed(category));
+    const bool isAlone =
+        place == CubePlace::WithParent && (countsBeside(category) || isClosed(category) || isCounted(category));
     return isAlone ? CubePlace::Unseen : place;
+}
+
+bool CubePlan::DimensionPlan::isCounted(Ref<Category> category) const {
+    return category->level && std::ranges::find(counted, category->level) != counted.end();
 }
 
 bool CubePlan::DimensionPlan::isClosed(Ref<Category> category) const {
@@ -181,9 +186,16 @@ Outcome CubePlan::make(Ref<CubeDefinition> cube, BuildCategories& categories) {
         addMeasure(measure, inclusion);
         if (measure->averageCompanion) addCompanion(measure);
     }
-    // Hidden leaves would be periods of their own, in everybody's averages.
-    for (DimensionPlan& dimension : dimensions_)
-        if (foldsPeriods && DimensionTime(dimension.categories->dimension())) dimension.classes.clear();
+    for (DimensionPlan& dimension : dimensions_) {
+        const Ref<Dimension> its = dimension.categories->dimension();
+        // Hidden leaves would be periods of their own, in everybody's averages.
+        const bool keepsPeriods = foldsPeriods && DimensionTime(its);
+        if (keepsPeriods) dimension.classes.clear();
+        for (const MeasurePlan& plan : measures_)
+            if (const Ref<Level> level = MeasureCategoryCountLevel(plan.measure);
+                level && level->dimension == its && !keepsPeriods)
+                dimension.counted.push_back(level);
+    }
     for (MeasurePlan& plan : measures_) findWeights(plan);
     // Time words stand before all others.
     for (const bool time : {true, false})

@@ -59,6 +59,7 @@ class CubePlan {
         bool rootOnly = false;    // the cube that shows members together has no more of this dimension
         MemberScope member{};     // of a member in its group's main dimension
         std::vector<ClassView> classes{};
+        std::vector<Ref<Level>> counted{};  // whose categories some measure counts
         // By number: where a category lies in the cube, DroppedRow, or NoCategory while that isn't known.
         std::vector<CategoryNumber> places{};
 
@@ -69,6 +70,7 @@ class CubePlan {
       private:
         // Whether some user class sees the rows of its parent, but not its own.
         bool isClosed(Ref<Category> category) const;
+        bool isCounted(Ref<Category> category) const;
         CubePlace ownPlaceOf(Ref<Category> category) const;
     };
     struct MeasurePlan {

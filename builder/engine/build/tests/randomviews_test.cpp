@@ -5,6 +5,7 @@
 #include <random>
 
 #include "builder/engine/build/tests/buildmodel.h"
+#include "builder/engine/dimension/level.h"
 #include "builder/engine/dimension/view.h"
 #include "builder/engine/model/subset.h"
 #include "builder/engine/model/userclass.h"
@@ -223,6 +224,36 @@ TEST(Views, OfAClassChangeNoFigureOfOthers) {
     SubsetSetView(UserScope(sellers), some);
     CubyAddUser(cube, sellers);
     EXPECT_EQ(built(), "30");
+}
+
+TEST(Views, LeaveNothingOutOfCounts) {
+    const BuildModel build;
+    build.source("Sales", {"Line", "Product", "Sold"},
+                 "Line,Product,Sold\nTents,Dome,1\nTents,Tunnel,2\nTents,Dome,4\nLamps,Gas,8\n");
+    const Ref<Dimension> products = makeDimension("Products", {"Line", "Product"});
+    const Ref<Level> lines = level(products, "Line"), lowest = level(products, "Product");
+    for (const Ref<Level> one : {lines, lowest}) ASSERT_EQ(LevelSetUnique(one, true), MessageId::None);
+    makeMeasure("Sold", "Sold");
+    MeasureSettings counts;
+    counts.rollup = Rollup::CategoryCount;
+    counts.countedLevel = lowest;
+    ASSERT_TRUE(makeMeasure("Number", {}, counts)) << session().error.text();
+    const Ref<Cube> cube = makeCube("Sales", build.cubePath());
+    ASSERT_EQ(ActPopulateAll(), MessageId::None);
+    for (const auto& change : std::initializer_list<std::function<Outcome(Ref<View>)>>{
+             [&](Ref<View> view) { return ViewSummarizeLevel(view, lines); },
+             [&](Ref<View> view) { return ViewSuppressLevel(view, lowest); },
+             [&](Ref<View> view) { return ViewCloakCategory(view, category(products, "Dome")); }}) {
+        const Ref<View> view = ViewCreate(0, products, ViewKind::Custom);
+        ASSERT_EQ(ViewListLink(view), MessageId::None);
+        ASSERT_EQ(change(view), MessageId::None);
+        SubsetSetView(CubeScope(cube), view);
+        ASSERT_EQ(ILActBuildCubes(), MessageId::None);
+        BuiltCube open(build.cubePath());
+        EXPECT_EQ(open.cell("Number"), "3");
+        EXPECT_EQ(open.cell("Number", {{"Products", "Tents"}}), "2");
+        EXPECT_EQ(open.cell("Sold", {{"Products", "Tents"}}), "7");
+    }
 }
 
 }  // namespace
