@@ -7,6 +7,7 @@
 #include <cstring>
 
 #include "dataserver/cubestore/checksum.h"
+#include "platform/sqlite/sqlite.h"
 
 namespace cubestore {
 namespace {
@@ -78,6 +79,7 @@ int openFile(sqlite3_vfs*, const char* name, sqlite3_file* file, int flags, int*
 const char* checkedPages() {
     static const bool registered = [] {
         static sqlite3_vfs layer;
+        platform::startSqlite();
         usual = sqlite3_vfs_find(nullptr);
         if (!usual) return false;
         layer = *usual;

@@ -15,30 +15,8 @@ using platform::Statement;
 
 namespace {
 
-void bindKey(Statement& statement, const GroupKey& key) {
-    statement.bind(1, static_cast<std::int64_t>(key.owner))
-        .bind(2, static_cast<std::int64_t>(key.plane))
-        .bind(3, static_cast<std::int64_t>(key.partition))
-        .bind(4, static_cast<std::int64_t>(key.group));
-}
-
 BitmapHead& headOf(const StorageRecord& record) {
     return *static_cast<BitmapHead*>(record.record);
-}
-
-// Completes a head that holds its key with what the row tells of its block, present or not.
-void fillHead(BitmapHead& head, const GroupRow& row, int index) {
-    GroupRow::Block absent;
-    absent.status = NotStored;
-    const auto& block = row.has(index) ? row.blocks[index] : absent;
-    head.emptyBlocks = index == 0 ? row.emptyBlocks() : 0;
-    if (head.plane == FirstValuePlane) head.emptyBlocks = static_cast<std::uint8_t>(block.status >> ValuePlanesShift);
-    head.status = block.status & StatusMask;
-    head.firstByte = block.firstByte;
-    head.lastByte = block.lastByte;
-    head.packedLength = static_cast<std::int16_t>(block.data.size());
-    head.unused = 0;
-    setHeldRange(head);
 }
 
 void fillBlock(StorageRecord& record, const GroupRow& row, int index) {
@@ -54,6 +32,13 @@ std::size_t groupRun(std::span<const StorageRecord> blocks) {
     const auto key = groupOf(headOf(blocks.front()));
     return static_cast<std::size_t>(
         std::find_if(blocks.begin(), blocks.end(), [&](const auto& record) { return groupOf(headOf(record)) != key; }) -
+        blocks.begin());
+}
+
+// How many records at the front ask for a run each.
+std::size_t wholeRuns(std::span<const StorageRecord> blocks) {
+    return static_cast<std::size_t>(
+        std::ranges::find_if(blocks, [](const auto& one) { return one.recordSize <= sizeof(BitmapHead); }) -
         blocks.begin());
 }
 
@@ -73,67 +58,6 @@ std::size_t rangeRun(std::span<const StorageRecord> blocks) {
 
 }  // namespace
 
-// Puts the blocks of a run side by side, row by row.
-class CubeFile::RunReader {
-  public:
-    explicit RunReader(StorageRecord& run)
-        : run_(run),
-          heads_(static_cast<BitmapHead*>(run.record), run.recordSize / sizeof(BitmapHead)),
-          first_(heads_.front()),
-          lastBlock_(first_.block + heads_.size() - 1) {
-        run.dataSize = 0;
-    }
-
-    const BitmapHead& first() const { return first_; }
-    std::size_t lastBlock() const { return lastBlock_; }
-    std::size_t found() const { return found_; }
-
-    // False: the row is damaged.
-    bool add(std::uint16_t group, std::span<const std::uint8_t> bytes) {
-        auto key = groupOf(first_);
-        key.group = group;
-        GroupRow row;
-        if (!row.read(key, bytes)) return false;
-        const std::size_t begin = std::size_t{group} * GroupBlocks;
-        const std::uint8_t* data = nullptr;  // of all wanted blocks: in a row they lie side by side
-        std::size_t size = 0;
-        for (int i = 0; i < GroupBlocks; ++i) {
-            const auto number = begin + static_cast<std::size_t>(i);
-            if (!row.has(i) || number < first_.block || number > lastBlock_) continue;
-            auto& head = heads_[found_++];
-            head = first_;
-            head.block = static_cast<std::uint16_t>(number);
-            fillHead(head, row, i);
-            if (!data) data = row.blocks[i].data.data();
-            size += row.blocks[i].data.size();
-        }
-        if (run_.dataSize + size <= run_.capacity)
-            std::copy_n(data, size, static_cast<std::uint8_t*>(run_.data) + run_.dataSize);
-        run_.dataSize += static_cast<std::uint32_t>(size);
-        return true;
-    }
-    void end() {
-        if (found_ == heads_.size()) return;
-        heads_[found_] = first_;
-        heads_[found_].status = NotStored;
-    }
-
-  private:
-    StorageRecord& run_;
-    std::span<BitmapHead> heads_;
-    BitmapHead first_;
-    std::size_t lastBlock_;
-    std::size_t found_ = 0;
-};
-
-void CubeFile::takeRow(sqlite3_context* context, int, sqlite3_value** values) {
-    const auto& file = *static_cast<CubeFile*>(sqlite3_user_data(context));
-    const auto* bytes = static_cast<const std::uint8_t*>(sqlite3_value_blob(values[1]));
-    const auto size = static_cast<std::size_t>(sqlite3_value_bytes(values[1]));
-    if (!file.reader_ || !file.reader_->add(static_cast<std::uint16_t>(sqlite3_value_int(values[0])), {bytes, size}))
-        sqlite3_result_error_code(context, SQLITE_CORRUPT);
-}
-
 GroupRow::Block storedBlock(const StorageRecord& record) {
     const auto& head = headOf(record);
     const bool empty = head.lastByte < 0;
@@ -148,7 +72,7 @@ Result<bool> CubeFile::storeGroup(Statement& statement, const GroupKey& key, con
     for (int i = 0; i < GroupBlocks; ++i)
         if (row.has(i) && !isSound(row.blocks[i])) return fail(storageFailure(BadRecord, path()));
     row.write(key, written_);
-    bindKey(statement, key);
+    bindGroup(statement, key);
     statement.bind(5, std::span<const std::uint8_t>(written_));
     return change(statement);
 }
@@ -169,7 +93,7 @@ Result<void> CubeFile::putGroup(const GroupKey& key, const GroupRow& row) {
 // An absent row is one without blocks.
 Result<GroupRow> CubeFile::readGroup(const GroupKey& key) {
     auto& statement = statements_.getGroups;
-    bindKey(statement, key);
+    bindGroup(statement, key);
     statement.bind(5, static_cast<std::int64_t>(key.group));
     const auto found = TRY(named(statement.step()));
     GroupRow row;
@@ -231,7 +155,7 @@ Result<bool> CubeFile::removeBitmaps(std::span<const StorageRecord> blocks) {
             done = storeGroup(statements_.replaceGroup, key, row);
         } else {
             TRY(beforeChange());
-            bindKey(statements_.removeGroup, key);
+            bindGroup(statements_.removeGroup, key);
             done = change(statements_.removeGroup);
         }
         if (!done) return done;
@@ -240,32 +164,19 @@ Result<bool> CubeFile::removeBitmaps(std::span<const StorageRecord> blocks) {
     return true;
 }
 
-Result<bool> CubeFile::getBitmapRun(StorageRecord& run) {
-    RunReader reader(run);
-    auto& statement = statements_.takeGroups;
-    bindKey(statement, groupOf(reader.first()));
-    statement.bind(5, static_cast<std::int64_t>(reader.lastBlock() / GroupBlocks));
-    reader_ = &reader;
-    const auto read = named(statement.run());
-    reader_ = nullptr;
-    if (!read) return fail(read.error());
-    reader.end();
-    return reader.found() > 0;
-}
-
 Result<bool> CubeFile::getBitmaps(std::span<StorageRecord> blocks) {
     auto& statement = statements_.getGroups;
     bool any = false;
     while (!blocks.empty()) {
-        if (blocks.front().recordSize > sizeof(BitmapHead)) {
-            any |= TRY(getBitmapRun(blocks.front()));
-            blocks = blocks.subspan(1);
+        if (const std::size_t runs = wholeRuns(blocks); runs > 0) {
+            any |= TRY(named(lanes_->read(blocks.first(runs))));
+            blocks = blocks.subspan(runs);
             continue;
         }
         auto wanted = blocks.first(rangeRun(blocks));
         blocks = blocks.subspan(wanted.size());
         const auto first = groupOf(headOf(wanted.front()));
-        bindKey(statement, first);
+        bindGroup(statement, first);
         statement.bind(5, static_cast<std::int64_t>(groupOf(headOf(wanted.back())).group));
         while (!wanted.empty()) {
             const auto found = TRY(named(statement.step()));

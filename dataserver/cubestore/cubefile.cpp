@@ -151,6 +151,7 @@ Result<void> CubeFile::close() {
     if (isNew_ && !isWhole_) ::unlink(unfinished.c_str());
     // Nobody else had the file until now.
     statements_ = {};
+    lanes_ = {};
     database_ = {};
     if (isNew_) ::unlink((unfinished + "-journal").c_str());
     return {};
@@ -201,8 +202,6 @@ Result<void> CubeFile::checkForm() {
 }
 
 Result<void> CubeFile::prepare() {
-    sqlite3_create_function_v2(database_.handle(), "take", 2, SQLITE_UTF8 | SQLITE_DIRECTONLY, this, takeRow, nullptr,
-                               nullptr, nullptr);
     const std::string group = " WHERE owner=?1 AND plane=?2 AND partition=?3 AND \"group\"";
     const std::pair<Statement*, std::string> all[] = {
         {&statements_.insert, "INSERT OR IGNORE INTO record (kind, key, data) VALUES (?1, ?2, ?3)"},
@@ -213,11 +212,11 @@ Result<void> CubeFile::prepare() {
         {&statements_.insertGroup, "INSERT OR IGNORE INTO bitmap VALUES (?1, ?2, ?3, ?4, ?5)"},
         {&statements_.getGroups,
          "SELECT \"group\", data FROM bitmap" + group + " BETWEEN ?4 AND ?5 ORDER BY \"group\""},
-        {&statements_.takeGroups, "SELECT count(take(\"group\", data)) FROM bitmap" + group + " BETWEEN ?4 AND ?5"},
         {&statements_.replaceGroup, "REPLACE INTO bitmap VALUES (?1, ?2, ?3, ?4, ?5)"},
         {&statements_.removeGroup, "DELETE FROM bitmap" + group + "=?4"},
     };
     for (const auto& [statement, sql] : all) *statement = TRY(named(database_.prepare(sql)));
+    lanes_ = TRY(named(ReadLanes::over(database_, mode_)));
     if (mode_ == CubeMode::Update) return {};
     const std::string next = "SELECT data, key FROM record WHERE kind=?1 AND key";
     for (const RecordKind kind : {RecordKind::Category, RecordKind::Drill, RecordKind::Text}) {

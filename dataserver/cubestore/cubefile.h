@@ -25,13 +25,11 @@
 #include <vector>
 
 #include "dataserver/cubestore/grouprow.h"
+#include "dataserver/cubestore/readlanes.h"
 #include "dataserver/cubestore/storageerror.h"
 #include "dataserver/cubestore/storageops.h"
 #include "dataserver/cubestore/undolog.h"
 #include "platform/sqlite/sqlite.h"
-
-struct sqlite3_context;
-struct sqlite3_value;
 
 namespace cubestore {
 
@@ -81,11 +79,10 @@ class CubeFile {
     platform::Result<void> removeAll(RecordKind kind);
 
     // Bitmap blocks: `record` is a BitmapHead. Batches in the order of their blocks touch each row once.
-    // False from insert: a block was there already. False from get: not one was there.
+    // False from insert: a block was there already. False from get: not one was there. Whole runs may be got by several
+    // threads at once.
     platform::Result<bool> insertBitmaps(std::span<const StorageRecord> blocks);
     platform::Result<bool> getBitmaps(std::span<StorageRecord> blocks);
-    // The blocks that are there of a whole run, as storageops.h tells.
-    platform::Result<bool> getBitmapRun(StorageRecord& run);
     platform::Result<void> putBitmaps(std::span<const StorageRecord> blocks);
     platform::Result<bool> removeBitmaps(std::span<const StorageRecord> blocks);
     // A whole new row; false: it was there already.
@@ -115,14 +112,9 @@ class CubeFile {
     };
     struct Statements {
         platform::Statement insert, get, update, remove, removeAll;
-        platform::Statement insertGroup, getGroups, takeGroups, replaceGroup, removeGroup;
+        platform::Statement insertGroup, getGroups, replaceGroup, removeGroup;
         std::map<RecordKind, Walk> walks;
     };
-    class RunReader;
-    // The SQL function take("group", data): a whole run of rows is one step of the query, where a step for each row
-    // would cost more than the row.
-    static void takeRow(sqlite3_context*, int, sqlite3_value**);
-
     CubeFile(std::string path, platform::Database database, CubeMode mode)
         : path_(std::move(path)), database_(std::move(database)), mode_(mode) {}
     platform::Result<void> lock();
@@ -163,7 +155,7 @@ class CubeFile {
     Statements statements_;    // end before the database
     CubeMode mode_;
     std::vector<std::uint8_t> read_, written_;  // the bytes of the row at hand
-    RunReader* reader_ = nullptr;               // while a run is read
+    std::unique_ptr<ReadLanes> lanes_;
 };
 
 }  // namespace cubestore

@@ -57,6 +57,27 @@ std::uint8_t GroupRow::emptyBlocks() const {
     return empty;
 }
 
+void fillHead(BitmapHead& head, const GroupRow& row, int index) {
+    GroupRow::Block absent;
+    absent.status = NotStored;
+    const auto& block = row.has(index) ? row.blocks[index] : absent;
+    head.emptyBlocks = index == 0 ? row.emptyBlocks() : 0;
+    if (head.plane == FirstValuePlane) head.emptyBlocks = static_cast<std::uint8_t>(block.status >> ValuePlanesShift);
+    head.status = block.status & StatusMask;
+    head.firstByte = block.firstByte;
+    head.lastByte = block.lastByte;
+    head.packedLength = static_cast<std::int16_t>(block.data.size());
+    head.unused = 0;
+    setHeldRange(head);
+}
+
+void bindGroup(platform::Statement& statement, const GroupKey& key) {
+    statement.bind(1, static_cast<std::int64_t>(key.owner))
+        .bind(2, static_cast<std::int64_t>(key.plane))
+        .bind(3, static_cast<std::int64_t>(key.partition))
+        .bind(4, static_cast<std::int64_t>(key.group));
+}
+
 bool GroupRow::read(const GroupKey& key, std::span<const std::uint8_t> bytes) {
     if (bytes.size() <= ChecksumSize) return false;
     const auto content = bytes.first(bytes.size() - ChecksumSize);

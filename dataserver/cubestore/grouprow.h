@@ -16,6 +16,7 @@
 #include <vector>
 
 #include "dataserver/cubestore/bitmaphead.h"
+#include "platform/sqlite/sqlite.h"
 
 namespace cubestore {
 
@@ -66,6 +67,12 @@ struct GroupRow {
     bool read(const GroupKey& key, std::span<const std::uint8_t> bytes);
     void write(const GroupKey& key, std::vector<std::uint8_t>& bytes) const;
 };
+
+// Completes a head that holds its key with what the row tells of its block, present or not.
+void fillHead(BitmapHead& head, const GroupRow& row, int index);
+
+// The first four parameters of a statement.
+void bindGroup(platform::Statement& statement, const GroupKey& key);
 
 // Whether a block may be stored: its bytes in use lie in the block, and plain data have their length.
 bool isSound(const GroupRow::Block& block);

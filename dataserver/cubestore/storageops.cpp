@@ -5,6 +5,7 @@
 #include <exception>
 #include <map>
 #include <memory>
+#include <mutex>
 #include <string>
 
 #include "dataserver/cubestore/bitmaploader.h"
@@ -22,8 +23,10 @@ struct StorageDatabase {
     std::map<const CubeFile*, std::unique_ptr<BitmapLoader>> loaders;
     CubeFile* selected = nullptr;
     platform::Failure error;
+    std::mutex errorLock;  // runs of blocks are read by several threads
 
     int failed(const platform::Failure& failure) {
+        const std::scoped_lock guard(errorLock);
         error = failure;
         return Failed;
     }

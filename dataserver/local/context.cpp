@@ -56,6 +56,19 @@ Result<> StorageFile::call(cubestore::DatabaseOperation* cubestore::StorageOps::
     return session_->outcome(function(library.instance, session_->database), location);
 }
 
+Result<> StorageFile::getRuns(std::span<cubestore::StorageRecord> runs) const {
+    std::unique_lock guard(session_->reading);
+    const auto count = static_cast<std::uint32_t>(runs.size());
+    const StorageLibrary& library = *session_->library;
+    const bool isLinked = library.type.empty();
+    if (!isLinked) return call(&cubestore::StorageOps::GetBitmap, Location::Bitmap, runs.data(), count);
+    TRY(select(Location::Bitmap));
+    guard.unlock();
+    const int result = library.operations.GetBitmap(library.instance, session_->database, runs.data(), count);
+    guard.lock();
+    return session_->outcome(result, Location::Bitmap);
+}
+
 CubeConnection::CubeConnection(DriverContext& context, std::uint16_t number, CubeMode mode)
     : context(context), number(number), mode(mode) {}
 

@@ -11,6 +11,8 @@
 #include <fstream>
 #include <initializer_list>
 #include <memory>
+#include <mutex>
+#include <span>
 #include <string>
 #include <type_traits>
 #include <utility>
@@ -56,6 +58,7 @@ struct StorageSession {
     std::shared_ptr<StorageLibrary> library;
     cubestore::StorageDatabase* database = nullptr;
     std::uint16_t selectedCube = 0;
+    std::mutex reading;  // while several threads do
 
     StorageSession() = default;
     StorageSession(const StorageSession&) = delete;
@@ -88,6 +91,10 @@ class StorageFile {
         cubestore::StorageRecord one{const_cast<std::remove_const_t<Record>*>(&record), sizeof(Record)};
         return call(operation, location, &one, 1);
     }
+
+    // Runs of bitmap blocks (storageops.h), which several threads may read at once. Storage that doesn't allow it gets
+    // one call after the other.
+    Result<> getRuns(std::span<cubestore::StorageRecord> runs) const;
 
     Result<> select(Location location) const;
 

@@ -28,6 +28,11 @@ Failure failureOf(sqlite3* database, std::string_view doing) {
 
 }  // namespace
 
+void startSqlite() {
+    // Nobody asks how much memory it takes, and to count that, all its threads would wait for each other.
+    [[maybe_unused]] static const int done = sqlite3_config(SQLITE_CONFIG_MEMSTATUS, 0);
+}
+
 Statement::Statement(Statement&& other) noexcept {
     *this = std::move(other);
 }
@@ -129,6 +134,7 @@ Result<Database> Database::open(const std::string& path, OpenMode mode, const ch
         if (descriptor < 0) return fail(systemFailure("create", path));
         ::close(descriptor);
     }
+    startSqlite();
     // SQLite would take ":memory:" and "file:...?..." for more than names.
     std::string file = path.starts_with('/') ? path : "./" + path;
     Database database;
@@ -144,6 +150,7 @@ Result<Database> Database::open(const std::string& path, OpenMode mode, const ch
 }
 
 Result<Database> Database::inMemory() {
+    startSqlite();
     Database database;
     if (sqlite3_open_v2(":memory:", &database.handle_,
                         SQLITE_OPEN_READWRITE | SQLITE_OPEN_CREATE | SQLITE_OPEN_EXRESCODE, nullptr) != SQLITE_OK)

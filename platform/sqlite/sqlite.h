@@ -15,6 +15,9 @@ struct sqlite3_stmt;
 
 namespace platform {
 
+// To be called before anything else of SQLite's; Database does so itself.
+void startSqlite();
+
 class Statement {
   public:
     Statement() = default;

@@ -7,6 +7,7 @@
 #include <random>
 
 #include "dataserver/cubestore/tests/cubes.h"
+#include "platform/threads/workpool.h"
 
 namespace cubestore {
 namespace {
@@ -101,6 +102,47 @@ TEST(CubeFile, GivesARunOfBlocksSideBySide) {
     EXPECT_EQ(read(7, 0, 5), 11u + 3 + 21);  // tells how much room it takes
     EXPECT_EQ(read(7, 26, 100), 0u);
     EXPECT_EQ(+heads[0].status, +NotStored);
+}
+
+// Several threads read whole bitmaps at once: of a file that changes, and of one in whose place another has come.
+TEST(CubeFile, GivesRunsToManyThreads) {
+    constexpr std::uint32_t Owners = 400;
+    constexpr std::uint16_t Blocks = 20;
+    const auto fill = [](CubeFile& file, int salt) {
+        std::vector<Block> blocks;
+        for (std::uint32_t owner = 1; owner <= Owners; ++owner)
+            for (std::uint16_t number = 0; number < Blocks; ++number)
+                blocks.push_back(Block::filled(owner, number, 0, 30, salt));
+        ASSERT_TRUE(file.putBitmaps(recordsOf(blocks)));
+    };
+    const auto expectAll = [](CubeFile& file, int salt) {
+        platform::WorkPool(8).run(Owners, [&](std::size_t i, unsigned) {
+            const auto owner = static_cast<std::uint32_t>(i + 1);
+            std::vector<BitmapHead> heads(Blocks, Block::room(owner, 0).head);
+            std::vector<std::uint8_t> data(Blocks * 31u), expected;
+            StorageRecord run{heads.data(), Blocks * sizeof(BitmapHead), 0, data.data(), Blocks * 31u};
+            EXPECT_EQ(file.getBitmaps({&run, 1}), true);
+            for (std::uint16_t number = 0; number < Blocks; ++number) {
+                const auto block = Block::filled(owner, number, 0, 30, salt).data;
+                expected.insert(expected.end(), block.begin(), block.end());
+            }
+            EXPECT_EQ(data, expected) << owner;
+        });
+    };
+    TestCube cube, other;
+    {
+        auto file = cube.open(CubeMode::Update);
+        fill(*file, 1);
+        expectAll(*file, 1);  // not committed
+        ASSERT_TRUE(file->commit());
+        auto another = other.open(CubeMode::Update);
+        fill(*another, 2);
+        ASSERT_TRUE(another->commit());
+    }
+    auto file = cube.open(CubeMode::Query);
+    std::filesystem::rename(other.path, cube.path);
+    expectAll(*file, 1);
+    expectAll(*cube.open(CubeMode::Query), 2);
 }
 
 // Readers that walk up and down find each record and no other, whatever they ask for in between.

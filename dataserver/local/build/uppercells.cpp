@@ -121,7 +121,8 @@ class UpperPass {
             }
             if (overlap) return false;
             CellAxis& axis = axes.emplace_back();
-            axis.owners = std::make_shared<const RowOwners>(RowOwners::of(cells_.dimensions[i].above, rows.numbers));
+            axis.owners =
+                std::make_shared<const RowOwners>(RowOwners::of(cells_.dimensions[i].above, std::move(rows.numbers)));
         }
         const Selection all(piece.rows);
         for (std::size_t column = 0; column < sums_.size(); ++column) {

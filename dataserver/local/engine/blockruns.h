@@ -13,19 +13,20 @@
 namespace local {
 
 inline constexpr std::size_t RunBlocks = 16;
-inline constexpr std::size_t FewBlocks = 64;
+inline constexpr std::size_t FewRuns = 4;
 
-// Calls work(some blocks, worker) until all had their turn. Workers are numbered below workers().
+// Calls work(some blocks, worker) until all had their turn. Workers are numbered below workers(). Where much is done
+// for each block, shorter runs keep the threads from waiting for the last one.
 template <class Work>
-void runBlocks(std::span<const std::uint16_t> blocks, Work&& work) {
-    if (blocks.size() < FewBlocks) {
+void runBlocks(std::span<const std::uint16_t> blocks, Work&& work, std::size_t runLength = RunBlocks) {
+    if (blocks.size() < FewRuns * runLength) {
         if (!blocks.empty()) work(blocks, 0u);
         return;
     }
     platform::WorkPool::shared().run(
-        (blocks.size() + RunBlocks - 1) / RunBlocks, [&](std::size_t run, unsigned worker) {
-            const std::size_t first = run * RunBlocks;
-            work(blocks.subspan(first, std::min(RunBlocks, blocks.size() - first)), worker);
+        (blocks.size() + runLength - 1) / runLength, [&](std::size_t run, unsigned worker) {
+            const std::size_t first = run * runLength;
+            work(blocks.subspan(first, std::min(runLength, blocks.size() - first)), worker);
         });
 }
 // The blocks 0 to count - 1.

@@ -105,11 +105,9 @@ Result<> CellPass::oneByOne(const CellGroup& group, std::size_t first, std::size
 
 Result<std::size_t> CellPass::selectSome(const Job& job, std::span<const StoredCells::Part> parts) {
     constexpr std::size_t AtOnce = 64;
-    std::vector<std::size_t> dimensions;
-    for (const CellAxis& axis : job.axes) dimensions.push_back(axis.dimension);
     const std::size_t last = job.first + job.totals.size();
     std::size_t next = job.first;
-    while (next < last && last - next < TRY(stored_.cellsToSelect(dimensions, parts))) {
+    while (next < last && last - next < TRY(stored_.cellsToSelect(job.axes, parts))) {
         const std::size_t some = std::min(AtOnce, last - next);
         TRY(oneByOne(job.group, next, next + some, job.totals.subspan(next - job.first, some)));
         next += some;
@@ -163,7 +161,10 @@ Result<bool> CellPass::layOut(Job& job, const Piece& piece) {
     job.places = 1;
     job.needed.reset();
     for (CellAxis& axis : job.axes) {
-        axis.owners = TRY(stored_.columns().owners(cube_.dimensions[axis.dimension].id, piece));
+        const std::uint32_t dimension = cube_.dimensions[axis.dimension].id;
+        ColumnCache& columns = stored_.columns();
+        axis.owners = TRY(job.group.ownRows ? columns.owners(dimension, piece)
+                                            : columns.owners(dimension, piece, axis.categories));
         axis.findPlaces(cube_.state<RollupGroups>(), job.group.ownRows);
         axis.stride = job.places;
         job.places *= axis.places;

@@ -145,7 +145,7 @@ Result<QmdsValue> Cells::value(std::span<const std::uint32_t> ids, bool alone) {
         auto found = dispatcher_.collect(*asked, wanted);
         if (found) TRY(prefetch(cube_, stored_, wanted, [] { return true; }));
     }
-    ReadRows rows(cube_, stored_);
+    ReadRows rows(cube_, stored_, walk_);
     auto number = dispatcher_.compute(*asked, rows);
     if (!number) cube_.context.error = number.error();
     const bool reversed = std::ranges::any_of(

@@ -50,7 +50,8 @@ CellStatus statusOf(const QmdsValue& value);
 
 class Cells {
   public:
-    explicit Cells(CubeConnection& cube) : cube_(cube), stored_(cube), dispatcher_(cube, stored_) {}
+    explicit Cells(CubeConnection& cube)
+        : cube_(cube), stored_(cube), walk_(cube, stored_), dispatcher_(cube, stored_) {}
 
     // Sees to it that answers are about the data as they are now.
     Result<> begin();
@@ -90,6 +91,7 @@ class Cells {
   private:
     CubeConnection& cube_;
     StoredCells stored_;
+    CellWalk walk_;
     Dispatcher dispatcher_;
     QueryContext context_;
     bool showsMissing_ = false;

@@ -85,6 +85,16 @@ void readBits(const BitmapBlock& block, RowSet& rows) {
     rows.trim();
 }
 
+bool readWhole(const PackedBlock& packed, Word* words) {
+    if (!(packed.head.status & cubestore::Unpacked) || packed.packed.size() != BlockWords * sizeof(Word)) return false;
+    for (unsigned word = 0; word < BlockWords; ++word) {
+        Word bits;
+        std::memcpy(&bits, packed.packed.data() + word * sizeof bits, sizeof bits);
+        words[word] = reverseBytewise(bits);
+    }
+    return true;
+}
+
 Column::Column(std::uint32_t rows) : rows_(rows), blocks_(Bitmaps::blocksOf(rows)) {}
 
 unsigned Column::rowsOf(unsigned block) const {
@@ -96,6 +106,7 @@ void Column::append(unsigned block, const RowSet& rows) {
     if (count == 0 || block >= blocks_.size()) return;
     Block& head = blocks_[block];
     assert(head.form == Form::Empty);
+    filled_[block / WordRows] |= Word{1} << block % WordRows;
     const unsigned length = rows.last - rows.first;
     if (count == rowsOf(block)) {
         head.form = Form::Full;
@@ -192,6 +203,15 @@ std::size_t Column::bytes() const {
 
 unsigned MeasureColumns::Head::planes() const {
     return static_cast<unsigned>(std::popcount(used));
+}
+
+void MeasureColumns::add(std::uint32_t number, Section section) {
+    for (const Head& head : section.heads) {
+        isEmpty_ &= !head.hasNumbers && !head.states;
+        used_ |= head.used;
+    }
+    bytes_ += section.heads.size() * sizeof(Head) + section.words.size() * sizeof(Word);
+    sections_[number] = std::move(section);
 }
 
 MeasureColumns::Block MeasureColumns::block(unsigned number) const {

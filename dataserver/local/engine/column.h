@@ -14,6 +14,7 @@
 #include "dataserver/local/engine/kernels.h"
 #include "dataserver/local/records/bitmaps.h"
 #include "dataserver/util/value.h"
+#include "platform/largearray.h"
 
 namespace local {
 
@@ -46,6 +47,8 @@ struct RowSet {
 
 // The rows of a stored block, in the engine's order of bits.
 void readBits(const BitmapBlock& block, RowSet& rows);
+// The same for all words of a block that is stored as it is. False: it isn't.
+bool readWhole(const PackedBlock& packed, Word* words);
 
 // The rows of one category in a piece of a partition.
 class Column {
@@ -59,6 +62,9 @@ class Column {
     std::uint32_t blocks() const { return static_cast<std::uint32_t>(blocks_.size()); }
     unsigned rowsOf(unsigned block) const;
     bool isEmpty(unsigned block) const { return blocks_[block].form == Form::Empty; }
+    // The blocks that have rows, one bit each.
+    using BlockSet = std::array<Word, PieceBlocks / WordRows>;
+    const BlockSet& filled() const { return filled_; }
 
     void load(unsigned block, RowSet& rows) const;
     void intersect(unsigned block, RowSet& rows) const;  // rows &= this
@@ -77,6 +83,7 @@ class Column {
     };
 
     std::uint32_t rows_;
+    BlockSet filled_{};
     std::vector<Block> blocks_;
     std::vector<std::uint16_t> lists_;
     std::vector<Word> words_;
@@ -85,7 +92,7 @@ class Column {
 // The values of one measure in a piece of a partition, in sections that are read when they are needed first.
 class MeasureColumns {
   public:
-    static constexpr std::uint32_t SectionBlocks = 64;
+    static constexpr std::uint32_t SectionBlocks = 32;
 
     struct Block {
         Planes planes;                   // magnitudes; 0 in rows without a number
@@ -120,8 +127,10 @@ class MeasureColumns {
     };
     struct Section {
         std::vector<Head> heads;  // empty: not read yet
-        std::vector<Word> words;
+        platform::LargeArray<Word> words;
     };
+
+    void add(std::uint32_t number, Section section);
 
     std::uint32_t blocks_;
     std::vector<Section> sections_;

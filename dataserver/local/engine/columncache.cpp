@@ -1,5 +1,8 @@
 #include "dataserver/local/engine/columncache.h"
 
+#include <bit>
+#include <unordered_set>
+
 #include "dataserver/local/context.h"
 #include "dataserver/local/engine/blockruns.h"
 #include "dataserver/local/engine/rollupgroups.h"
@@ -117,6 +120,62 @@ Result<std::shared_ptr<const RowOwners>> ColumnCache::owners(std::uint32_t dimen
 
 namespace {
 
+// Whether one of the categories, which are sorted, lies above another one.
+Result<bool> anyAboveAnother(CubeConnection& cube, std::span<const std::uint32_t> categories) {
+    std::unordered_set<std::uint32_t> seen;
+    std::vector<std::uint32_t> open(categories.begin(), categories.end());
+    while (!open.empty()) {
+        const auto category = TRY(cube.categories.get(open.back()));
+        open.pop_back();
+        for (const std::uint32_t parent : TRY(cube.links.parents(category, Link::Main))) {
+            if (std::ranges::binary_search(categories, parent)) return true;
+            if (seen.insert(parent).second) open.push_back(parent);
+        }
+    }
+    return false;
+}
+
+std::uint32_t hashOf(std::span<const std::uint32_t> ids) {
+    std::uint32_t hash = 0;
+    for (const std::uint32_t id : ids) hash = (std::rotl(hash, 5) ^ id) * 0x9e3779b9;
+    return hash;
+}
+
+}  // namespace
+
+Result<std::shared_ptr<const RowOwners>> ColumnCache::owners(std::uint32_t dimension, const Piece& piece,
+                                                             std::span<const std::uint32_t> asked) {
+    constexpr std::uint64_t CategoryRows = 256;  // as many are numbered in the time that it takes to find a category's
+    std::vector<std::uint32_t> categories(asked.begin(), asked.end());
+    std::erase(categories, 0u);
+    const Key whole{Kind::Owners, dimension, piece.partition, piece.number};
+    const std::uint64_t all = TRY(ownersToRead(dimension, piece));
+    if (all < 2 * categories.size() || std::ranges::any_of(categories, RollupGroups::isId))
+        return owners(dimension, piece);
+    const Key some{Kind::SomeOwners, hashOf(categories), piece.partition, piece.number};
+    if (const auto found = places_.find(some); found != places_.end()) {
+        entries_.splice(entries_.begin(), entries_, found->second);
+        auto owners = std::static_pointer_cast<const RowOwners>(found->second->column);
+        if (owners->are(categories)) return owners;
+        remove(found->second);
+    }
+    std::uint64_t& spent = spentOnOwners_[whole];
+    const std::uint64_t mostSpent = piece.rows + all * CategoryRows;
+    if (spent < mostSpent && !TRY(anyAboveAnother(cube_, categories))) {
+        auto made = TRY(RowOwners::of(cube_, piece, categories));
+        spent += piece.rows + categories.size() * CategoryRows;
+        if (made) {
+            auto owners = std::make_shared<const RowOwners>(std::move(*made));
+            add(some, owners, owners->bytes());
+            return owners;
+        }
+    }
+    spent = mostSpent;
+    return owners(dimension, piece);
+}
+
+namespace {
+
 // The size of a tree, from a few branches of it.
 Result<double> roughSize(CubeConnection& cube, std::uint32_t top, unsigned depth = 0) {
     constexpr unsigned Deepest = 16, Forks = 4, Branches = 3;
@@ -144,6 +203,7 @@ Result<std::uint64_t> ColumnCache::ownersToRead(std::uint32_t dimension, const P
 void ColumnCache::clear() {
     places_.clear();
     entries_.clear();
+    spentOnOwners_.clear();
     bytes_ = 0;
 }
 

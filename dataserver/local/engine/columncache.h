@@ -31,6 +31,11 @@ class ColumnCache {
     Result<std::shared_ptr<const RowOwners>> owners(std::uint32_t dimension, const Piece& piece,
                                                     RowOwners::Blocks blocks);
 
+    // For a question about some categories of the dimension. Where these are few, and share no rows, only they are
+    // owners: until that has cost as much as to learn about all.
+    Result<std::shared_ptr<const RowOwners>> owners(std::uint32_t dimension, const Piece& piece,
+                                                    std::span<const std::uint32_t> asked);
+
     // About how many categories must be read before owners() can answer; 0: it can at once.
     Result<std::uint64_t> ownersToRead(std::uint32_t dimension, const Piece& piece);
 
@@ -38,7 +43,7 @@ class ColumnCache {
     std::size_t bytes() const { return bytes_; }
 
   private:
-    enum class Kind : std::uint8_t { Rows, OwnRows, Values, Owners };
+    enum class Kind : std::uint8_t { Rows, OwnRows, Values, Owners, SomeOwners };
     struct Key {
         Kind kind;
         std::uint32_t id;
@@ -65,7 +70,8 @@ class ColumnCache {
                            bool own, void (Column::*apply)(unsigned block, RowSet& rows) const);
 
     CubeConnection& cube_;
-    std::list<Entry> entries_;  // the one used last comes first
+    std::unordered_map<Key, std::uint64_t, Hash> spentOnOwners_;  // of some categories, in rows
+    std::list<Entry> entries_;                                    // the one used last comes first
     std::unordered_map<Key, std::list<Entry>::iterator, Hash> places_;
     std::size_t bytes_ = 0;
 };

@@ -47,108 +47,98 @@ Result<Column> readRows(CubeConnection& cube, std::uint32_t owner, std::uint8_t 
     return column;
 }
 
-// Puts the planes of a measure together, block by block. What rows without a number have in the first planes is their
-// state; it is taken out, so that sums need not look at it.
+// Puts the planes of a measure together, section by section. What rows without a number have in the first planes is
+// their state; it is taken out, so that sums need not look at it.
 class MeasureReader {
   public:
-    MeasureReader(CubeConnection& cube, std::uint32_t owner, const Piece& piece, MeasureColumns& columns)
-        : cube_(cube), owner_(owner), piece_(piece), columns_(columns) {}
-
-    // Neighbouring sections are read together.
-    Result<> read(std::span<const std::uint16_t> blocks) {
-        std::vector<bool> wanted(columns_.sections_.size() + 1);
-        for (const std::uint16_t block : blocks) wanted[block / SectionBlocks] = true;
-        for (std::uint32_t section = 0; section < columns_.sections_.size(); ++section) {
-            const auto isMissing = [&](std::uint32_t one) {
-                return wanted[one] && columns_.sections_[one].heads.empty();
-            };
-            if (!isMissing(section)) continue;
-            const std::uint32_t first = section;
-            while (isMissing(section + 1)) ++section;
-            first_ = first * SectionBlocks;
-            end_ = std::min((section + 1) * SectionBlocks, columns_.blocks_);
-            TRY(read());
-        }
-        return {};
-    }
-
-  private:
-    using Head = MeasureColumns::Head;
-    static constexpr std::uint32_t SectionBlocks = MeasureColumns::SectionBlocks;
     using Section = MeasureColumns::Section;
-    struct Source {
-        const PackedBlock* present = nullptr;
-        const PackedBlock* sign = nullptr;
-        std::array<const PackedBlock*, MostPlanes> planes{};
-    };
-    struct Scratch {
-        BitmapBlock block;
-        RowSet rows;
-    };
+    static constexpr std::uint32_t SectionBlocks = MeasureColumns::SectionBlocks;
 
-    // The blocks from first_ to before end_.
-    Result<> read() {
-        TRY(readPlane(Plane::Values, runs_[0]));
+    MeasureReader(CubeConnection& cube, std::uint32_t owner, const Piece& piece)
+        : cube_(cube), owner_(owner), piece_(piece) {}
+
+    Result<Section> read(std::uint32_t section) {
+        first_ = section * SectionBlocks;
+        count_ = std::min(SectionBlocks, piece_.blocks() - first_);
+        const std::uint8_t lowest[] = {Plane::Values};
+        TRY(readPlanes(lowest, 0));
         unsigned planes = 0;
         std::uint32_t status = 0;
         for (const PackedBlock& block : runs_[0]) {
             planes = std::max<unsigned>(planes, block.head.emptyBlocks);
             status |= block.head.status;
         }
+        hasSigns_ = (status & cubestore::NegativeExists) != 0;
         if (planes > MostPlanes) return fail(Error::PackedBlockDamaged, Location::Bitmap, owner_);
         if (runs_[0].size() != 0) {
             planes = std::max(planes, StatePlanes);
-            TRY(readPlane(Plane::Rows, present_));
-            if (status & cubestore::NegativeExists) TRY(readPlane(Plane::Sign, sign_));
+            std::vector<std::uint8_t> further = {Plane::Rows, Plane::Sign};
             for (unsigned plane = 1; plane < planes; ++plane)
-                TRY(readPlane(static_cast<std::uint8_t>(Plane::Values + plane), runs_[plane]));
+                further.push_back(static_cast<std::uint8_t>(Plane::Values + plane));
+            TRY(readPlanes(further, Present));
         }
-        // Nothing is kept unless all is sound.
-        std::vector<Section> sections((end_ - first_ + SectionBlocks - 1) / SectionBlocks);
-        layOut(planes, sections);
-        std::atomic<bool> damaged = false;
-        runBlocks(firstBlocks(end_ - first_), [&](std::span<const std::uint16_t> blocks, unsigned) {
-            Scratch scratch;
-            for (const unsigned block : blocks)
-                if (!assemble(sections[block / SectionBlocks], block, scratch)) damaged = true;
+        Section made;
+        layOut(planes, made);
+        for (unsigned block = 0; block < count_; ++block)
+            if (!assemble(made, block)) return fail(Error::PackedBlockDamaged, Location::Bitmap, owner_);
+        return made;
+    }
+
+    // Of the piece's sections those that have some of these blocks and weren't read yet, on all cores.
+    static Result<> read(CubeConnection& cube, std::uint32_t owner, const Piece& piece,
+                         std::span<const std::uint16_t> blocks, MeasureColumns& columns) {
+        std::vector<std::uint32_t> missing;
+        for (const std::uint16_t block : blocks) {
+            const std::uint32_t section = block / SectionBlocks;
+            if (columns.sections_[section].heads.empty() && (missing.empty() || missing.back() != section))
+                missing.push_back(section);
+        }
+        std::vector<Result<Section>> read(missing.size());
+        std::vector<std::optional<MeasureReader>> readers(workers());
+        platform::WorkPool::shared().run(missing.size(), [&](std::size_t i, unsigned worker) {
+            if (!readers[worker]) readers[worker].emplace(cube, owner, piece);
+            read[i] = readers[worker]->read(missing[i]);
         });
-        if (damaged) return fail(Error::PackedBlockDamaged, Location::Bitmap, owner_);
-        for (const Section& section : sections) {
-            for (const Head& head : section.heads) {
-                columns_.isEmpty_ &= !head.hasNumbers && !head.states;
-                columns_.used_ |= head.used;
-            }
-            columns_.bytes_ += section.heads.size() * sizeof(Head) + section.words.size() * sizeof(Word);
-        }
-        std::ranges::move(sections, columns_.sections_.begin() + first_ / SectionBlocks);
+        // Nothing is kept unless all is sound.
+        for (auto& section : read)
+            if (!section) return failed(section);
+        for (std::size_t i = 0; i < missing.size(); ++i) columns.add(missing[i], std::move(*read[i]));
         return {};
     }
-    Result<> readPlane(std::uint8_t plane, PackedRun& run) {
-        const auto first = static_cast<std::uint16_t>(piece_.firstBlock() + first_);
-        return cube_.bitmaps.read({owner_, piece_.partition, first, plane}, end_ - first_, run);
+
+  private:
+    using Head = MeasureColumns::Head;
+    struct Source {
+        const PackedBlock* present = nullptr;
+        const PackedBlock* sign = nullptr;
+        std::array<const PackedBlock*, MostPlanes> planes{};
+    };
+
+    Result<> readPlanes(std::span<const std::uint8_t> planes, std::size_t firstRun) {
+        std::vector<BitmapKey> keys;
+        for (const std::uint8_t plane : planes)
+            keys.push_back({owner_, piece_.partition, static_cast<std::uint16_t>(piece_.firstBlock() + first_), plane});
+        runs_.resize(std::max(runs_.size(), firstRun + keys.size()));
+        return cube_.bitmaps.read(keys, count_, std::span(runs_).subspan(firstRun, keys.size()));
     }
 
     // What each block has is told by the heads, so all places are known before anything is unpacked.
-    void layOut(unsigned planes, std::vector<Section>& sections) {
-        sources_.assign(end_ - first_, {});
-        std::array<std::size_t, MostPlanes + 2> next{};
+    void layOut(unsigned planes, Section& section) {
+        sources_.assign(count_, {});
+        section.heads.resize(count_);
+        std::vector<std::size_t> next(runs_.size());
         std::size_t words = 0;
         for (std::uint32_t block = 0; block < sources_.size(); ++block) {
-            Section& section = sections[block / SectionBlocks];
-            if (block % SectionBlocks == 0) {
-                section.heads.resize(std::min<std::size_t>(SectionBlocks, sources_.size() - block));
-                words = 0;
-            }
             const auto number = static_cast<std::uint16_t>(piece_.firstBlock() + first_ + block);
             const PackedBlock* lowest = take(runs_[0], next[0], number);
             if (!lowest) continue;
             Source& source = sources_[block];
-            Head& head = section.heads[block % SectionBlocks];
-            source.present = take(present_, next[MostPlanes], number);
-            source.sign = take(sign_, next[MostPlanes + 1], number);
+            Head& head = section.heads[block];
+            source.present = take(runs_[Present], next[Present], number);
+            if (hasSigns_) source.sign = take(runs_[Sign], next[Sign], number);
             source.planes[0] = lowest;
             for (unsigned plane = 1; plane < planes; ++plane)
-                source.planes[plane] = take(runs_[plane], next[plane], number);
+                source.planes[plane] = take(runs_[Sign + plane], next[Sign + plane], number);
 
             const std::uint32_t status = lowest->head.status;
             const bool failed = status & (cubestore::ZeroDivideExists | cubestore::ErrorExists);
@@ -162,37 +152,37 @@ class MeasureReader {
             head.offset = static_cast<std::uint32_t>(words);
             words += (head.planes() + head.someNumbers + head.negative + (head.states ? StatePlanes : 0)) *
                      std::size_t{BlockWords};
-            section.words.resize(words);
         }
+        section.words.resize(words);
     }
 
-    static bool unpack(const PackedBlock* packed, Scratch& scratch, Word* words) {
+    bool unpack(const PackedBlock* packed, Word* words) {
+        if (packed && readWhole(*packed, words)) return true;
         std::fill_n(words, BlockWords, 0);
         if (!packed) return true;
-        if (!unpackBlock(*packed, scratch.block)) return false;
-        readBits(scratch.block, scratch.rows);
-        std::copy(&scratch.rows.words[scratch.rows.first], scratch.rows.words.data() + scratch.rows.last,
-                  words + scratch.rows.first);
+        if (!unpackBlock(*packed, block_)) return false;
+        readBits(block_, rows_);
+        std::copy(&rows_.words[rows_.first], rows_.words.data() + rows_.last, words + rows_.first);
         return true;
     }
 
-    bool assemble(Section& section, unsigned number, Scratch& scratch) const {
-        const Head& head = section.heads[number % SectionBlocks];
+    bool assemble(Section& section, unsigned number) {
+        const Head& head = section.heads[number];
         const Source& source = sources_[number];
         if (!source.planes[0]) return true;
         Word* const words = section.words.data() + head.offset;
         alignas(64) Word present[BlockWords];
-        if (!unpack(source.present, scratch, present)) return false;
+        if (!unpack(source.present, present)) return false;
 
         Word* next = words;
         for (std::uint64_t left = head.used; left != 0; left &= left - 1, next += BlockWords)
-            if (!unpack(source.planes[static_cast<unsigned>(std::countr_zero(left))], scratch, next)) return false;
+            if (!unpack(source.planes[static_cast<unsigned>(std::countr_zero(left))], next)) return false;
         Word* const numbers = head.someNumbers ? next : nullptr;
         Word* const negative = next + (numbers ? BlockWords : 0);
-        if (head.negative && !unpack(source.sign, scratch, negative)) return false;
+        if (head.negative && !unpack(source.sign, negative)) return false;
         if (numbers || head.states)
-            if (!separateStates(source, present, numbers, head.states ? negative + head.negative * BlockWords : nullptr,
-                                scratch))
+            if (!separateStates(source, present, numbers,
+                                head.states ? negative + head.negative * BlockWords : nullptr))
                 return false;
         for (Word* plane = words; plane != next; plane += BlockWords) kernels().intersect(plane, present, BlockWords);
         if (head.negative) kernels().intersect(negative, present, BlockWords);
@@ -200,11 +190,10 @@ class MeasureReader {
     }
 
     // Numbers are the present ones and the zeros, whose state is 0. States that only mean "no value" are left out.
-    static bool separateStates(const Source& source, const Word* present, Word* numbers, Word* states,
-                               Scratch& scratch) {
+    bool separateStates(const Source& source, const Word* present, Word* numbers, Word* states) {
         alignas(64) Word bits[StatePlanes][BlockWords];
         for (unsigned plane = 0; plane < StatePlanes; ++plane)
-            if (!unpack(source.planes[plane], scratch, bits[plane])) return false;
+            if (!unpack(source.planes[plane], bits[plane])) return false;
         for (unsigned word = 0; word < BlockWords; ++word) {
             const auto inState = [&](qmds::State state) {
                 Word rows = ~present[word];
@@ -226,16 +215,19 @@ class MeasureReader {
     CubeConnection& cube_;
     const std::uint32_t owner_;
     const Piece piece_;
-    MeasureColumns& columns_;
-    std::uint32_t first_ = 0, end_ = 0;  // blocks that are read at the moment
-    PackedRun present_, sign_;
-    std::array<PackedRun, MostPlanes> runs_;
+    std::uint32_t first_ = 0, count_ = 0;  // the blocks at hand
+    bool hasSigns_ = false;
+    // Of the lowest value plane, then these two, then the further value planes.
+    static constexpr std::size_t Present = 1, Sign = 2;
+    std::vector<PackedRun> runs_;
     std::vector<Source> sources_;
+    BitmapBlock block_;
+    RowSet rows_;
 };
 
 Result<> readMeasure(CubeConnection& cube, std::uint32_t owner, const Piece& piece,
                      std::span<const std::uint16_t> blocks, MeasureColumns& columns) {
-    return MeasureReader(cube, owner, piece, columns).read(blocks);
+    return MeasureReader::read(cube, owner, piece, blocks, columns);
 }
 
 }  // namespace local

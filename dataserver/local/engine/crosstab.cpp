@@ -92,12 +92,8 @@ Result<bool> CrosstabPass::run(const Crosstab& crosstab, Portions& found) {
     auto isKnown = TRY(addUpperTotals(job));
     auto parts = TRY(isKnown ? std::vector<StoredCells::Part>() : stored_.partsOf(crosstab.common));
     std::uint64_t cells = 1;
-    std::vector<std::size_t> dimensions;
-    for (const CellAxis& axis : job.axes) {
-        cells *= axis.categories.size();
-        dimensions.push_back(axis.dimension);
-    }
-    if (cells < TRY(stored_.cellsToSelect(dimensions, parts))) return false;
+    for (const CellAxis& axis : job.axes) cells *= axis.categories.size();
+    if (cells < TRY(stored_.cellsToSelect(job.axes, parts))) return false;
     for (const StoredCells::Part& part : parts) {
         if (!goesOn_()) return fail(Error::Interrupted, Location::Query);
         auto done = addPiece(job, part);
@@ -148,7 +144,7 @@ Result<bool> CrosstabPass::addPiece(Job& job, const StoredCells::Part& part) {
     if (values->isEmpty()) return true;
     for (std::size_t i = 0; i < job.axes.size(); ++i) {
         CellAxis& axis = job.axes[i];
-        auto owners = TRY(stored_.columns().owners(cube_.dimensions[axis.dimension].id, part.piece));
+        auto owners = TRY(stored_.columns().owners(cube_.dimensions[axis.dimension].id, part.piece, axis.categories));
         axis.owners = std::move(owners);
         axis.findPlaces(cube_.state<RollupGroups>(), false);
         job.steps[i].follow(axis);

@@ -5,17 +5,21 @@
 #include <algorithm>
 #include <compare>
 #include <cstdint>
-#include <memory>
+#include <optional>
 #include <span>
 #include <variant>
 #include <vector>
 
 #include "dataserver/local/engine/columnreader.h"
 #include "dataserver/local/errors.h"
+#include "platform/largearray.h"
 
 namespace local {
 
 class CubeConnection;
+
+// One number for each row, as small as may be.
+using RowNumbers = std::variant<platform::LargeArray<std::uint16_t>, platform::LargeArray<std::uint32_t>>;
 
 class RowOwners {
   public:
@@ -25,14 +29,19 @@ class RowOwners {
     };
     // Of rows of other blocks nothing is known.
     static Result<RowOwners> make(CubeConnection& cube, std::uint32_t dimension, const Piece& piece, Blocks wanted);
+    // Only these categories are owners. Nothing: they share some rows.
+    static Result<std::optional<RowOwners>> of(CubeConnection& cube, const Piece& piece,
+                                               std::span<const std::uint32_t> categories);
     // Of things that aren't rows: for each owner, from 0 on, the categories that have all of its things, and for each
     // thing its owner.
-    static RowOwners of(std::span<const std::vector<std::uint32_t>> above, std::vector<std::uint16_t> numbers);
-    static RowOwners of(std::span<const std::vector<std::uint32_t>> above, std::span<const std::uint32_t> numbers);
+    static RowOwners of(std::span<const std::vector<std::uint32_t>> above, RowNumbers numbers);
 
     // Owner 0 is none: the row is filed outside of the dimension's tree.
     std::size_t owners() const { return categories_.size(); }
     std::uint32_t category(std::size_t owner) const { return categories_[owner]; }
+    bool are(std::span<const std::uint32_t> categories) const {
+        return std::ranges::equal(std::span(categories_).subspan(1), categories);
+    }
     // All categories that have the owner's rows: itself and those above it by main links.
     std::span<const std::uint32_t> above(std::size_t owner) const {
         return {above_.data() + aboveFrom_[owner], above_.data() + aboveFrom_[owner + 1]};
@@ -47,7 +56,7 @@ class RowOwners {
         return {found.begin(), found.end()};
     }
 
-    // Calls use(numbers) with a vector of 16- or 32-bit numbers, one for each row of the wanted blocks; the last word
+    // Calls use(numbers) with an array of 16- or 32-bit numbers, one for each row of the wanted blocks; the last word
     // is filled up.
     template <class Use>
     decltype(auto) visit(Use&& use) const {
@@ -63,14 +72,14 @@ class RowOwners {
     std::size_t bytes() const;
 
   private:
-    void narrow(std::span<const std::uint32_t> numbers, std::span<const std::uint32_t> kept);
+    void renumber(std::span<const std::uint32_t> kept);
     Result<> findAbove(CubeConnection& cube);
     void findBelow();
 
     std::vector<std::uint32_t> categories_{0};
     std::vector<std::uint32_t> above_, aboveFrom_{0, 0};
     std::vector<Below> below_;  // the same the other way round
-    std::variant<std::vector<std::uint16_t>, std::vector<std::uint32_t>> numbers_;
+    RowNumbers numbers_;
     std::size_t firstRow_ = 0;  // of the wanted blocks
 };
 
@@ -82,10 +91,9 @@ struct OwnerCategories {
     bool findsOverlaps = false;  // else who has no rows left to take may not be looked at
 };
 struct NumberedRows {
-    std::unique_ptr<std::uint32_t[]> memory;
-    std::span<const std::uint32_t> numbers;  // of the first category that has the row, from 1 on; 0: none
-    std::vector<char> owns;                  // by number, whether any row has it
-    std::vector<char> overlaps;              // by number, for the lowest: an earlier one has some of its rows, too
+    RowNumbers numbers;          // of the first category that has the row, from 1 on; 0: none
+    std::vector<char> owns;      // by number, whether any row has it
+    std::vector<char> overlaps;  // by number, for the lowest: an earlier one has some of its rows, too
 };
 // The rows of the wanted blocks; the last word is filled up.
 Result<NumberedRows> numberRows(CubeConnection& cube, const Piece& piece, RowOwners::Blocks wanted,

@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "dataserver/local/engine/cellpass.h"
+#include "dataserver/local/engine/cellwalk.h"
 #include "dataserver/local/engine/storedcells.h"
 
 namespace local {
@@ -30,8 +31,8 @@ class RowSource {
 
 class ReadRows final : public RowSource {
   public:
-    ReadRows(CubeConnection& cube, StoredCells& stored) : cube_(cube), stored_(stored) {}
-    Result<Total> total(const RowQuery& query) override { return stored_.total(query); }
+    ReadRows(CubeConnection& cube, StoredCells& stored, CellWalk& walk) : cube_(cube), stored_(stored), walk_(walk) {}
+    Result<Total> total(const RowQuery& query) override { return walk_.total(query); }
     Result<Total> countCategories(const RowQuery& query) override { return stored_.countCategories(query); }
     Result<> totals(CellGroup& group) override {
         return CellPass(cube_, stored_, [] { return true; }).run(group);
@@ -41,6 +42,7 @@ class ReadRows final : public RowSource {
   private:
     CubeConnection& cube_;
     StoredCells& stored_;
+    CellWalk& walk_;
 };
 
 class NotedRows final : public RowSource {

@@ -81,11 +81,14 @@ Result<Selection> StoredCells::select(const RowQuery& query, const Part& part) {
     return selection;
 }
 
-Result<std::uint64_t> StoredCells::cellsToSelect(std::span<const std::size_t> dimensions, std::span<const Part> parts) {
+Result<std::uint64_t> StoredCells::cellsToSelect(std::span<const CellAxis> axes, std::span<const Part> parts) {
     std::uint64_t categories = 0;
-    for (const std::size_t dimension : dimensions)
-        for (const Part& part : parts)
-            categories += TRY(columns_.ownersToRead(cube_.dimensions[dimension].id, part.piece));
+    for (const CellAxis& axis : axes)
+        for (const Part& part : parts) {
+            // All rows are numbered, also where only the axis' own categories are read.
+            const std::uint64_t all = TRY(columns_.ownersToRead(cube_.dimensions[axis.dimension].id, part.piece));
+            categories += std::min<std::uint64_t>(all, axis.categories.size() + part.piece.blocks());
+        }
     const std::uint64_t spent = blocksSelected_ / BlocksPerCategory;
     return categories > spent ? (categories - spent) / CategoriesPerCell : 0;
 }
@@ -105,16 +108,15 @@ Result<Total> StoredCells::total(const RowQuery& query) {
         keep(query, united->front());
         return united->front();
     }
-    auto parts = TRY(partsOf(query));
-    std::vector<Total> totals(workers());
-    for (const Part& part : parts) {
+    Total sum;
+    for (const Part& part : TRY(partsOf(query))) {
         auto selection = TRY(select(query, part));
         const auto blocks = selection.blocks();
+        blocksRead_ += blocks.size();
         blocksSelected_ += blocks.size() - std::min<std::uint64_t>(blocks.size(), BlocksOfAnyCell);
         auto values = TRY(columns_.values(query.column, part.piece, blocks));
         if (values->isEmpty() && !selection.mayDeny()) continue;
-        runBlocks(blocks, [&](std::span<const std::uint16_t> blocks, unsigned worker) {
-            Total total;
+        const auto add = [&](std::span<const std::uint16_t> blocks, Total& total) {
             RowSet rows;
             bool denied = false;
             for (const unsigned block : blocks) {
@@ -122,12 +124,17 @@ Result<Total> StoredCells::total(const RowQuery& query) {
                 addRows(values->block(block), rows, query.fold, total);
             }
             if (denied) total.failed = std::max(total.failed, static_cast<std::uint8_t>(qmds::State::Denied));
-            totals[worker].merge(total);
-        });
+        };
+        if (blocks.size() < FewRuns * RunBlocks) {
+            add(blocks, sum);
+            continue;
+        }
+        std::vector<Total> totals(workers());
+        runBlocks(blocks, [&](std::span<const std::uint16_t> some, unsigned worker) { add(some, totals[worker]); });
+        for (const Total& total : totals) sum.merge(total);
     }
-    for (std::size_t worker = 1; worker < totals.size(); ++worker) totals.front().merge(totals[worker]);
-    keep(query, totals.front());
-    return totals.front();
+    keep(query, sum);
+    return sum;
 }
 
 namespace {
@@ -257,6 +264,10 @@ void StoredCells::clear() {
 
 void StoredCells::trim() {
     if (totals_.size() > MostTotals) totals_.clear();
+}
+
+void StoredCells::makeRoom(std::size_t totals) {
+    if (totals_.size() + totals > MostTotals) totals_.clear();
 }
 
 }  // namespace local

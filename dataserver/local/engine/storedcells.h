@@ -10,6 +10,7 @@
 #include <unordered_set>
 #include <vector>
 
+#include "dataserver/local/engine/cellaxis.h"
 #include "dataserver/local/engine/columncache.h"
 #include "dataserver/local/engine/selection.h"
 #include "dataserver/local/engine/total.h"
@@ -87,12 +88,16 @@ class StoredCells {
     // Cells that differ in some dimensions are quickest found in one pass over the rows, once it is known which
     // categories have these. For a large dimension that takes as long as selecting the rows of many cells: so many may
     // still be selected before the pass is worth it.
-    Result<std::uint64_t> cellsToSelect(std::span<const std::size_t> dimensions, std::span<const Part> parts);
+    Result<std::uint64_t> cellsToSelect(std::span<const CellAxis> axes, std::span<const Part> parts);
 
     // Everything that was read is forgotten.
     void clear();
     // To be called between cells: keeps the totals within bounds.
     void trim();
+    // For so many totals more.
+    void makeRoom(std::size_t totals);
+    // How many blocks total() has gone through so far.
+    std::uint64_t blocksRead() const { return blocksRead_; }
 
   private:
     Result<bool> holds(std::uint32_t column, const PartitionRecord& partition);
@@ -100,7 +105,8 @@ class StoredCells {
     CubeConnection& cube_;
     ColumnCache columns_;
     MaskOf maskOf_;
-    std::uint64_t blocksSelected_ = 0;  // for single cells, but for the few that each needs anyway
+    std::uint64_t blocksRead_ = 0;
+    std::uint64_t blocksSelected_ = 0;  // of these, all but the few that each cell needs anyway
     std::unordered_map<RowQuery, Total, RowQuery::Hash> totals_;
 };
 

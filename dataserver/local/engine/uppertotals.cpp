@@ -136,7 +136,8 @@ Result<> UpperTotals::load() {
         auto& branchOf = branchOf_.emplace_back();
         for (const std::uint32_t cell : stored_.cells)
             branchOf.push_back(static_cast<std::uint16_t>(cell / step % count));
-        branches_.push_back(std::make_shared<const RowOwners>(RowOwners::of(dimension.above, branchOf)));
+        branches_.push_back(std::make_shared<const RowOwners>(
+            RowOwners::of(dimension.above, platform::LargeArray<std::uint16_t>(branchOf.begin(), branchOf.end()))));
         step *= count;
     }
     if (branchOf_.empty()) return {};

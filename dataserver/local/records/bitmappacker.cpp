@@ -1,6 +1,7 @@
 #include "dataserver/local/records/bitmappacker.h"
 
 #include <algorithm>
+#include <array>
 #include <bit>
 #include <cstring>
 
@@ -48,60 +49,69 @@ class BitWriter {
     unsigned pending_ = 0;
 };
 
+// Reads codes from a word that is filled up before each. Its state is such that the compiler keeps it in registers:
+// most of the time that bitmaps take is spent here.
 class BitReader {
   public:
-    explicit BitReader(std::span<const std::uint8_t> bytes) : at_(bytes.data()), end_(at_ + bytes.size()) {}
+    // The last word of the bytes, or all of them, with zeros behind: so that whole words can be loaded up to the end.
+    using End = std::array<std::uint8_t, 2 * sizeof(std::uint64_t)>;
 
-    // False: the bytes end before the code does.
-    bool code(unsigned parameter, unsigned& value) {
-        refill();
-        // Nearly all codes are held whole.
-        const auto first = static_cast<unsigned>(std::countr_zero(word_));
-        if (const unsigned length = first + 1 + parameter; length <= held_) {
-            value = first << parameter | static_cast<unsigned>(word_ >> (first + 1) & ((1u << parameter) - 1));
-            drop(length);
-            return true;
-        }
-        return longCode(parameter, value);
+    BitReader(std::span<const std::uint8_t> bytes, End& end)
+        : bytes_(bytes.data()), size_(bytes.size()), end_(&end[0]) {
+        end = {};
+        const std::size_t inEnd = std::min(size_, sizeof(std::uint64_t));
+        std::copy_n(bytes.end() - static_cast<std::ptrdiff_t>(inEnd), inEnd, end.begin());
+        lastWord_ = size_ - inEnd;
     }
 
-  private:
-    [[gnu::noinline]] bool longCode(unsigned parameter, unsigned& value) {
-        unsigned zeros = 0;
-        unsigned step;
-        while (word_ == 0 || (step = static_cast<unsigned>(std::countr_zero(word_))) >= held_) {
-            if (held_ == 0 || zeros > BlockPositions) return false;
-            zeros += held_;
-            held_ = 0;
-            word_ = 0;
-            refill();
-        }
-        drop(step + 1);
-        if (held_ < parameter) refill();
-        if (held_ < parameter) return false;
-        value = ((zeros + step) << parameter) | static_cast<unsigned>(word_ & ((1u << parameter) - 1));
-        drop(parameter);
+    // False: the bytes end before the code does. Whether its last bits were there isOver() tells.
+    bool code(unsigned parameter, unsigned& value) {
+        fill();
+        const auto zeros = static_cast<unsigned>(std::countr_zero(word_));
+        const unsigned length = zeros + 1 + parameter;
+        if (length > HeldBits) return longCode(parameter, value);
+        value = zeros << parameter | static_cast<unsigned>(word_ >> (zeros + 1) & ((1u << parameter) - 1));
+        drop(length);
         return true;
+    }
+    bool isOver() const { return position() > size_ * 8; }
+
+  private:
+    static constexpr unsigned HeldBits = 56;
+
+    std::size_t position() const { return next_ * 8 - held_; }
+    // Bits above held_ may already stand in word_; they are those that are put there again.
+    void fill() {
+        const std::uint8_t* const from =
+            next_ < lastWord_ ? bytes_ + next_ : end_ + std::min(next_ - lastWord_, sizeof(std::uint64_t));
+        word_ |= loadWord(from) << held_;
+        next_ += (63 - held_) / 8;
+        held_ |= HeldBits;
     }
     void drop(unsigned count) {
         word_ >>= count;
         held_ -= count;
     }
-    // Bits above held_ may already stand in word_; they are those that the next refill puts there again.
-    void refill() {
-        if (end_ - at_ >= 8) {
-            word_ |= loadWord(at_) << held_;
-            at_ += (63 - held_) / 8;
-            held_ |= 56;
-            return;
+    // Goes on bit by bit.
+    bool longCode(unsigned parameter, unsigned& value) {
+        unsigned zeros = 0;
+        for (; (word_ & 1) == 0; ++zeros) {
+            drop(1);
+            fill();
+            if (isOver()) return false;
         }
-        for (; held_ <= 55 && at_ < end_; held_ += 8) word_ |= static_cast<std::uint64_t>(*at_++) << held_;
+        drop(1);
+        fill();
+        value = zeros << parameter | static_cast<unsigned>(word_ & ((1u << parameter) - 1));
+        drop(parameter);
+        return true;
     }
 
-    const std::uint8_t* at_;
+    const std::uint8_t* bytes_;
+    std::size_t size_, lastWord_ = 0, next_ = 0;  // in bytes
     const std::uint8_t* end_;
     std::uint64_t word_ = 0;
-    unsigned held_ = 0;
+    unsigned held_ = 0;  // bits of it
 };
 
 // The parameter that is near the best one for `count` values with this total.
@@ -293,8 +303,9 @@ bool decode(std::span<const std::uint8_t> packed, int first, int last, const Set
     auto next = static_cast<unsigned>(first) * 8;
     unsigned gap;
     if (k > LargestParameter) return false;
+    BitReader::End bytesEnd;
     if (form == SparseForm) {
-        BitReader reader(packed.subspan(3));
+        BitReader reader(packed.subspan(3), bytesEnd);
         for (unsigned left = packed[1] | packed[2] << 8; left > 0; --left) {
             if (!reader.code(k, gap)) return false;
             const unsigned position = next + gap;
@@ -302,10 +313,10 @@ bool decode(std::span<const std::uint8_t> packed, int first, int last, const Set
             set(position);
             next = position + 1;
         }
-        return true;
+        return !reader.isOver();
     }
     if (form != ClusteredForm || packed.size() < 4 || packed[1] > LargestParameter) return false;
-    BitReader reader(packed.subspan(4));
+    BitReader reader(packed.subspan(4), bytesEnd);
     for (unsigned left = packed[2] | packed[3] << 8; left > 0; --left) {
         unsigned extra;
         if (!reader.code(k, gap) || !reader.code(packed[1], extra)) return false;
@@ -314,7 +325,7 @@ bool decode(std::span<const std::uint8_t> packed, int first, int last, const Set
         setRun(start, extra + 1);
         next = start + extra + 1;
     }
-    return true;
+    return !reader.isOver();
 }
 
 // Whether the bytes may be those of a block in this form; empty ones are `packed` to nothing.
@@ -344,11 +355,12 @@ bool unpackInto(std::span<const std::uint8_t> packed, int first, int last, bool 
         [block](unsigned start, unsigned length) { setRun(block, start, length); });
 }
 
+template <class Number>
 std::optional<NumberedBits> numberBits(std::span<const std::uint8_t> packed, int first, int last, bool asItIs,
-                                       std::uint32_t number, std::uint32_t* numbers) {
+                                       Number number, Number* numbers) {
     unsigned all = 0, given = 0;
     const auto set = [&](unsigned position) {
-        const std::uint32_t before = numbers[position];
+        const Number before = numbers[position];
         ++all;
         given += before == 0;
         numbers[position] = before == 0 ? number : before;
@@ -363,10 +375,21 @@ std::optional<NumberedBits> numberBits(std::span<const std::uint8_t> packed, int
         return NumberedBits{given, all - given};
     }
     const auto setAll = [&](unsigned start, unsigned length) {
-        for (unsigned position = start; position < start + length; ++position) set(position);
+        unsigned open = 0;
+        for (Number& one : std::span(numbers + start, length)) {
+            open += one == 0;
+            one = one == 0 ? number : one;
+        }
+        all += length;
+        given += open;
     };
     if (!decode(packed, first, last, set, setAll)) return std::nullopt;
     return NumberedBits{given, all - given};
 }
+
+template std::optional<NumberedBits> numberBits(std::span<const std::uint8_t>, int, int, bool, std::uint16_t,
+                                                std::uint16_t*);
+template std::optional<NumberedBits> numberBits(std::span<const std::uint8_t>, int, int, bool, std::uint32_t,
+                                                std::uint32_t*);
 
 }  // namespace local

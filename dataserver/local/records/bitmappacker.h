@@ -43,7 +43,8 @@ PackedBits packBlock(const std::uint8_t* block, std::uint8_t* out);
 struct NumberedBits {
     unsigned given = 0, taken = 0;  // set positions; the latter had a number already
 };
+template <class Number>  // std::uint16_t or std::uint32_t
 [[nodiscard]] std::optional<NumberedBits> numberBits(std::span<const std::uint8_t> packed, int first, int last,
-                                                     bool asItIs, std::uint32_t number, std::uint32_t* numbers);
+                                                     bool asItIs, Number number, Number* numbers);
 
 }  // namespace local

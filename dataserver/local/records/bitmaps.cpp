@@ -60,30 +60,76 @@ Result<> unpackBlock(const PackedBlock& packed, BitmapBlock& block) {
     return fail(Error::PackedBlockDamaged, Location::Bitmap, head.owner);
 }
 
+std::span<const PackedBlock> PackedRun::between(std::uint32_t first, std::uint32_t last) const {
+    if (blocks_.empty() || blocks_.back().head.block < first) return {};
+    const auto number = [](const PackedBlock& one) { return std::uint32_t{one.head.block}; };
+    // Mostly no block is left out, so that it is known where the first one lies.
+    const std::size_t front = number(blocks_.front()), place = first > front ? first - front : 0;
+    auto begin = blocks_.begin() + static_cast<std::ptrdiff_t>(std::min(place, blocks_.size() - 1));
+    if (number(*begin) != first) begin = std::ranges::lower_bound(blocks_.begin(), begin + 1, first, {}, number);
+    auto end = begin;
+    while (end != blocks_.end() && number(*end) <= last) ++end;
+    return {begin, end};
+}
+
+// Only who has room for several heads asks for a run.
+cubestore::StorageRecord PackedRun::request(const BitmapHead& first, std::uint32_t count) {
+    count = std::max(count, 2u);
+    if (heads_.size() < count) heads_.resize(count);
+    heads_.front() = first;
+    return {heads_.data(), static_cast<std::uint32_t>(count * sizeof(BitmapHead)), 0, bytes_.data(),
+            static_cast<std::uint32_t>(bytes_.size())};
+}
+
+void PackedRun::findBlocks(std::uint32_t first, std::uint32_t count) {
+    blocks_.reserve(count);
+    const std::uint8_t* packed = bytes_.data();
+    for (const BitmapHead& head : std::span(heads_).first(count)) {
+        if ((head.status & cubestore::NotStored) || head.block >= first + count) break;
+        const auto length = static_cast<std::size_t>(head.packedLength);
+        if (saysSomething(head)) blocks_.push_back({head, {packed, length}});
+        packed += length;
+    }
+}
+
 Result<> Bitmaps::read(const BitmapKey& first, std::uint32_t count, PackedRun& run) {
-    run.blocks_.clear();
-    count = std::min(count, MostBlocks - first.block);
+    return read({&first, 1}, count, {&run, 1});
+}
+
+Result<> Bitmaps::read(std::span<const BitmapKey> first, std::uint32_t count, std::span<PackedRun> runs) {
+    for (PackedRun& run : runs) run.blocks_.clear();
+    count = first.empty() ? 0 : std::min(count, MostBlocks - first.front().block);
     if (count == 0) return {};
     if (cube_.isDynamic()) {
-        readCached(first, count, run);
+        const std::scoped_lock guard(cached_);
+        for (std::size_t i = 0; i < runs.size(); ++i) readCached(first[i], count, runs[i]);
         return {};
     }
-    if (run.heads_.size() < count) run.heads_.resize(count);
-    for (;;) {
-        run.heads_.front() = headOf(first);
-        cubestore::StorageRecord request{run.heads_.data(), static_cast<std::uint32_t>(count * sizeof(BitmapHead)), 0,
-                                         run.bytes_.data(), static_cast<std::uint32_t>(run.bytes_.size())};
-        auto read = cube_.fileOf(first.partition).call(&StorageOps::GetBitmap, Location::Bitmap, &request, 1);
-        if (!read) return read.error().notFound() ? Result<>() : read;
-        if (request.dataSize <= run.bytes_.size()) break;
-        run.bytes_.resize(request.dataSize);
+    // Those of categories are mostly sparse. Where that was too little room, it is known then how much it takes.
+    constexpr std::size_t LikelyBytes = 64;
+    std::vector<std::size_t> open;
+    for (std::size_t i = 0; i < runs.size(); ++i) {
+        const std::size_t room = count * (first[i].plane < Plane::Values ? LikelyBytes : BlockBytes);
+        if (runs[i].bytes_.size() < room) runs[i].bytes_.resize(room);
+        open.push_back(i);
     }
-    const std::uint8_t* packed = run.bytes_.data();
-    for (std::uint32_t i = 0; i < count && !(run.heads_[i].status & cubestore::NotStored); ++i) {
-        const BitmapHead& head = run.heads_[i];
-        const auto length = static_cast<std::size_t>(head.packedLength);
-        if (saysSomething(head)) run.blocks_.push_back({head, {packed, length}});
-        packed += length;
+    std::vector<cubestore::StorageRecord> requests;
+    while (!open.empty()) {
+        requests.clear();
+        for (const std::size_t i : open) requests.push_back(runs[i].request(headOf(first[i]), count));
+        auto read = cube_.fileOf(first.front().partition).getRuns(requests);
+        if (!read) return read.error().notFound() ? Result<>() : read;
+        std::vector<std::size_t> tooLarge;
+        for (std::size_t i = 0; i < open.size(); ++i) {
+            PackedRun& run = runs[open[i]];
+            if (requests[i].dataSize <= run.bytes_.size()) {
+                run.findBlocks(first.front().block, count);
+            } else {
+                run.bytes_.resize(requests[i].dataSize);
+                tooLarge.push_back(open[i]);
+            }
+        }
+        open = std::move(tooLarge);
     }
     return {};
 }

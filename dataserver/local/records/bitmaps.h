@@ -6,6 +6,7 @@
 #pragma once
 
 #include <cstdint>
+#include <mutex>
 #include <span>
 #include <vector>
 
@@ -14,6 +15,7 @@
 #include "dataserver/local/records/bitmappacker.h"
 #include "dataserver/local/records/storedrecords.h"
 #include "dataserver/util/value.h"
+#include "platform/largearray.h"
 
 namespace local {
 
@@ -48,12 +50,19 @@ class PackedRun {
     const PackedBlock& operator[](std::size_t index) const { return blocks_[index]; }
     auto begin() const { return blocks_.begin(); }
     auto end() const { return blocks_.end(); }
+    // Those with numbers from `first` to `last`.
+    std::span<const PackedBlock> between(std::uint32_t first, std::uint32_t last) const;
 
   private:
     friend class Bitmaps;
+    // What is asked of storage; the first head says which blocks.
+    cubestore::StorageRecord request(const BitmapHead& first, std::uint32_t count);
+    // In what storage has given.
+    void findBlocks(std::uint32_t first, std::uint32_t count);
+
     std::vector<PackedBlock> blocks_;
-    std::vector<BitmapHead> heads_;
-    std::vector<std::uint8_t> bytes_;
+    platform::LargeArray<BitmapHead> heads_;
+    platform::LargeArray<std::uint8_t> bytes_;
 };
 
 class Bitmaps {
@@ -67,6 +76,8 @@ class Bitmaps {
 
     // `count` blocks from `first` on.
     Result<> read(const BitmapKey& first, std::uint32_t count, PackedRun& run);
+    // The same of several bitmaps, whose keys have the same partition and block. Several threads may read so at once.
+    Result<> read(std::span<const BitmapKey> first, std::uint32_t count, std::span<PackedRun> runs);
     // Writes blocks, new or not, best in the order of their keys. An empty one replaces what was there.
     Result<> write(std::span<const PackedBlock> blocks);
 
@@ -87,6 +98,7 @@ class Bitmaps {
     Result<> removePlane(BitmapKey first, std::uint32_t blocks);
 
     CubeConnection& cube_;
+    std::mutex cached_;   // while the cache is read
     BitmapKey expected_;  // where the next miss would go on from the last one
     PackedRun ahead_;
 };
