@@ -3,65 +3,93 @@
 #include <algorithm>
 #include <cassert>
 #include <functional>
-#include <string>
-#include <unordered_map>
+#include <map>
+#include <utility>
 
 #include "dataserver/local/engine/rollupgroups.h"
 
 namespace local {
 
-// Owners that lie in the same categories of the axis share a place. Nearly all of a large dimension lie in none of
-// them, or only in one that has all rows; these aren't looked at one by one.
+// Owners that lie in the same categories of the axis share a place. Nearly all of a large dimension lie in one of them
+// or none, beside those that have all rows; nothing is looked up for these.
 void CellAxis::findPlaces(const RollupGroups& groups, bool ownRows) {
     assert(std::ranges::adjacent_find(categories, std::greater_equal()) == categories.end());
-    std::unordered_map<std::uint32_t, std::vector<std::uint32_t>> membersOf;  // a category and where it counts
-    std::vector<std::uint32_t> everywhere, common;                            // common: of all owners but 0
-    const auto add = [&](std::uint32_t category, std::uint32_t i) {
-        const bool hasAll = !ownRows && owners->below(category).size() + 1 == owners->owners();
-        (hasAll ? common : membersOf[category]).push_back(i);
-    };
+    std::vector<std::uint32_t> everywhere, common;               // common: have all owners but 0
+    std::vector<std::pair<std::uint32_t, std::uint32_t>> asked;  // a category with rows, and where it counts
     for (std::uint32_t i = 0; i < categories.size(); ++i) {
+        const RollupGroup* group = categories[i] == 0 ? nullptr : groups.find(categories[i]);
         if (categories[i] == 0) {
             everywhere.push_back(i);
             common.push_back(i);
-        } else if (const RollupGroup* group = groups.find(categories[i])) {
-            for (const std::uint32_t member : group->members) add(member, i);
+        } else if (group) {
+            for (const std::uint32_t member : group->members) asked.emplace_back(member, i);
         } else {
-            add(categories[i], i);
+            asked.emplace_back(categories[i], i);
         }
     }
-    placesOf.assign(categories.size(), {});
+    std::ranges::sort(asked);
+
+    constexpr std::uint32_t None = ~0u, Several = None - 1;
+    std::vector<std::uint32_t> only(owners->owners(), None);    // the one that an owner counts in
+    std::vector<std::pair<std::uint32_t, std::uint32_t>> more;  // owners that count in several, with each of them
+    const auto forEachOwner = [&](const auto& use) {
+        auto rest = owners->below();
+        for (const auto& [category, i] : asked) {
+            const auto its = RowOwners::belowIn(rest, category);
+            if (!ownRows && its.size() + 1 == owners->owners()) {
+                use(None, i);
+                continue;
+            }
+            for (const auto& [_, owner] : its)
+                if (!ownRows || owners->category(owner) == category) use(owner, i);
+        }
+    };
+    forEachOwner([&](std::uint32_t owner, std::uint32_t i) {
+        if (owner == None)
+            common.push_back(i);
+        else
+            only[owner] = only[owner] == None || only[owner] == i ? i : Several;
+    });
+    forEachOwner([&](std::uint32_t owner, std::uint32_t i) {
+        if (owner != None && only[owner] == Several) more.emplace_back(owner, i);
+    });
+    std::ranges::sort(more);
+    std::ranges::sort(common);
+    common.erase(std::ranges::unique(common).begin(), common.end());
+
     places = 1;
-    std::vector<std::uint32_t> alone(categories.size());  // places of owners that lie in one category only
-    std::unordered_map<std::string, std::uint32_t> shared;
-    const auto placeFor = [&](std::vector<std::uint32_t>& in) {
-        if (in.empty()) return std::uint32_t{0};
+    std::vector<std::pair<std::uint32_t, std::uint32_t>> parts;  // a category, and a place of it
+    const auto newPlace = [&](std::span<const std::uint32_t> in) {
+        for (const std::uint32_t i : in) parts.emplace_back(i, static_cast<std::uint32_t>(places));
+        return in.empty() ? 0 : static_cast<std::uint32_t>(places++);
+    };
+    const std::uint32_t commonPlace = newPlace(common);
+    placeOf.assign(owners->owners(), commonPlace);
+    placeOf[0] = everywhere == common ? commonPlace : newPlace(everywhere);
+    std::vector<std::uint32_t> alone(categories.size());  // places of owners that only this one has, beside the common
+    std::vector<std::uint32_t> in;
+    for (std::uint32_t owner = 1; owner < only.size(); ++owner) {
+        const std::uint32_t i = only[owner];
+        if (i == None || i == Several || std::ranges::binary_search(common, i)) continue;
+        if (alone[i] == 0) {
+            in = common;
+            in.push_back(i);
+            alone[i] = newPlace(in);
+        }
+        placeOf[owner] = alone[i];
+    }
+    std::map<std::vector<std::uint32_t>, std::uint32_t> shared;
+    for (auto next = more.begin(); next != more.end();) {
+        const std::uint32_t owner = next->first;
+        in = common;
+        for (; next != more.end() && next->first == owner; ++next) in.push_back(next->second);
         std::ranges::sort(in);
         in.erase(std::ranges::unique(in).begin(), in.end());
-        std::uint32_t& place = in.size() == 1
-                                   ? alone[in[0]]
-                                   : shared[{reinterpret_cast<const char*>(in.data()), in.size() * sizeof in[0]}];
-        if (place == 0) {
-            place = static_cast<std::uint32_t>(places++);
-            for (const std::uint32_t category : in) placesOf[category].push_back(place);
-        }
-        return place;
-    };
-    const std::uint32_t commonPlace = placeFor(common);
-    placeOf.assign(owners->owners(), commonPlace);
-    placeOf[0] = placeFor(everywhere);
-    std::vector<std::uint32_t> in;
-    for (const auto& [asked, members] : membersOf)
-        for (const auto& [_, owner] : owners->below(asked)) {
-            if (placeOf[owner] != commonPlace) continue;  // it was found below another one
-            in = common;
-            for (const std::uint32_t category : owners->above(owner)) {
-                const auto found = membersOf.find(category);
-                if (found != membersOf.end()) in.insert(in.end(), found->second.begin(), found->second.end());
-                if (ownRows) break;  // the owner itself comes first
-            }
-            placeOf[owner] = placeFor(in);
-        }
+        const auto [place, isNew] = shared.try_emplace(in);
+        if (isNew) place->second = newPlace(in);
+        placeOf[owner] = place->second;
+    }
+    placesOf = Lists<std::uint32_t>(categories.size(), parts);
 }
 
 }  // namespace local

@@ -8,6 +8,7 @@
 #include <cstdint>
 #include <memory>
 #include <span>
+#include <utility>
 #include <vector>
 
 #include "dataserver/local/engine/rowowners.h"
@@ -16,14 +17,36 @@ namespace local {
 
 class RollupGroups;
 
+// Many short lists side by side.
+template <class T>
+class Lists {
+  public:
+    Lists() = default;
+    // Each entry is the number of a list and what it gets; the order within a list stays.
+    Lists(std::size_t lists, std::span<const std::pair<std::uint32_t, T>> entries)
+        : from_(lists + 1), values_(entries.size()) {
+        for (const auto& [list, _] : entries) ++from_[list + 1];
+        for (std::size_t list = 0; list < lists; ++list) from_[list + 1] += from_[list];
+        std::vector<std::size_t> next(from_.begin(), from_.end() - 1);
+        for (const auto& [list, value] : entries) values_[next[list]++] = value;
+    }
+    std::span<const T> operator[](std::size_t list) const {
+        return {values_.data() + from_[list], values_.data() + from_[list + 1]};
+    }
+
+  private:
+    std::vector<std::size_t> from_;
+    std::vector<T> values_;
+};
+
 struct CellAxis {
     std::size_t dimension = 0;
     std::vector<std::uint32_t> categories;  // different ones, ascending; 0: all rows
 
     // Of the piece at hand. Place 0 is for rows of no category.
     std::shared_ptr<const RowOwners> owners;
-    std::vector<std::uint32_t> placeOf;                // for each owner
-    std::vector<std::vector<std::uint32_t>> placesOf;  // for each category, the places that make it up
+    std::vector<std::uint32_t> placeOf;  // for each owner
+    Lists<std::uint32_t> placesOf;       // for each category, the places that make it up
     std::uint64_t places = 0;
     std::uint64_t stride = 1;  // for who numbers the places of several axes through
 

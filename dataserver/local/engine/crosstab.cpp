@@ -20,26 +20,29 @@ class AxisSteps {
     AxisSteps(const Crosstab::Axis& asked, CellAxis& axis) {
         std::vector<std::uint32_t> order(asked.categories.size());
         std::iota(order.begin(), order.end(), 0u);
-        std::ranges::stable_sort(order, {}, [&](std::uint32_t i) { return asked.categories[i]; });
+        if (!std::ranges::is_sorted(asked.categories))
+            std::ranges::stable_sort(order, {}, [&](std::uint32_t i) { return asked.categories[i]; });
+        std::vector<Entry> steps;
         for (const std::uint32_t i : order) {
-            if (axis.categories.empty() || axis.categories.back() != asked.categories[i]) {
+            if (axis.categories.empty() || axis.categories.back() != asked.categories[i])
                 axis.categories.push_back(asked.categories[i]);
-                ofCategory_.emplace_back();
-            }
-            ofCategory_.back().push_back(asked.steps[i]);
+            steps.emplace_back(static_cast<std::uint32_t>(axis.categories.size() - 1), asked.steps[i]);
         }
+        ofCategory_ = Lists<std::uint64_t>(axis.categories.size(), steps);
     }
 
     void follow(const CellAxis& axis) {
-        ofPlace_.assign(axis.places, {});
+        std::vector<Entry> steps;
         for (std::size_t i = 0; i < axis.categories.size(); ++i)
             for (const std::uint32_t place : axis.placesOf[i])
-                ofPlace_[place].insert(ofPlace_[place].end(), ofCategory_[i].begin(), ofCategory_[i].end());
+                for (const std::uint64_t step : ofCategory_[i]) steps.emplace_back(place, step);
+        ofPlace_ = Lists<std::uint64_t>(axis.places, steps);
     }
-    const std::vector<std::uint64_t>& operator[](std::uint64_t place) const { return ofPlace_[place]; }
+    std::span<const std::uint64_t> operator[](std::uint64_t place) const { return ofPlace_[place]; }
 
   private:
-    std::vector<std::vector<std::uint64_t>> ofCategory_, ofPlace_;
+    using Entry = std::pair<std::uint32_t, std::uint64_t>;
+    Lists<std::uint64_t> ofCategory_, ofPlace_;
 };
 
 constexpr unsigned CellPortions = 64, PortionShift = 58;

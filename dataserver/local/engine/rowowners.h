@@ -56,6 +56,20 @@ class RowOwners {
         return {found.begin(), found.end()};
     }
 
+    // The same for somebody who goes through many categories in ascending order: `rest` begins with below() of all, and
+    // loses what isn't needed any more.
+    static std::span<const Below> belowIn(std::span<const Below>& rest, std::uint32_t category) {
+        const auto isBefore = [&](std::size_t place) { return place < rest.size() && rest[place].category < category; };
+        std::size_t step = 1;
+        while (isBefore(step)) step *= 2;
+        const auto near = rest.first(std::min(step + 1, rest.size()));
+        rest = rest.subspan(std::ranges::lower_bound(near, category, {}, &Below::category) - near.begin());
+        std::size_t count = 0;
+        while (count < rest.size() && rest[count].category == category) ++count;
+        return rest.first(count);
+    }
+    std::span<const Below> below() const { return below_; }
+
     // Calls use(numbers) with an array of 16- or 32-bit numbers, one for each row of the wanted blocks; the last word
     // is filled up.
     template <class Use>
