@@ -58,6 +58,34 @@ std::string_view withoutFrame(std::string_view name, char first, char last) {
     return name.size() > 2 && name.front() == first && name.back() == last ? name.substr(1, name.size() - 2) : name;
 }
 
+std::string letterOf(std::uint32_t column) {
+    std::string letters(1, static_cast<char>('A' + column % 26));
+    return column < 26 ? letters : letterOf(column / 26 - 1) + letters;
+}
+
+// Reports have titles above their table: it begins with the first row in which most columns are filled. Empty when
+// that is the first one, and for sheets without a table.
+std::string cellsBelowTitles(const Sheet& sheet) {
+    constexpr std::uint32_t MostTitles = 50;
+    struct Filled {
+        std::uint32_t count = 0, first = 0, last = 0;
+    };
+    std::vector<Filled> rows(std::min(sheet.rows(), MostTitles));
+    for (std::uint32_t row = 0; row < rows.size(); ++row)
+        for (std::uint32_t column = 0; column < sheet.columns(); ++column) {
+            if (isNull(sheet.cell(row, column))) continue;
+            if (rows[row].count++ == 0) rows[row].first = column;
+            rows[row].last = column;
+        }
+    const std::uint32_t most = std::ranges::max_element(rows, {}, &Filled::count)->count;
+    const auto heading = std::ranges::find_if(rows, [most](const Filled& row) { return 2 * row.count > most; });
+    if (heading == rows.begin()) return {};
+    // A column may lack its heading.
+    const Filled& data = heading + 1 == rows.end() || heading[1].count == 0 ? *heading : heading[1];
+    return letterOf(std::min(heading->first, data.first)) + std::to_string(heading - rows.begin() + 1) + ":" +
+           letterOf(std::max(heading->last, data.last));
+}
+
 class SheetTable : public TableRows {
   public:
     SheetTable(std::shared_ptr<const Workbook> workbook, const Range& range, Headings headings)
@@ -103,7 +131,7 @@ class Tables : public TableFile {
     Result<std::vector<std::string>> names() override {
         std::vector<std::string> names;
         for (const Sheet& sheet : workbook_->sheets)
-            if (sheet.rows() > 0) names.push_back(sheet.name() + workbook_->sheetMark);
+            if (sheet.rows() > 0) names.push_back(sheet.name() + workbook_->sheetMark + cellsBelowTitles(sheet));
         for (const Range& range : workbook_->ranges) names.push_back(range.name);
         std::ranges::sort(names, [](const std::string& a, const std::string& b) {
             const int order = platform::compareIgnoringCase(a, b);
@@ -150,7 +178,7 @@ std::optional<Range> cellsOf(std::size_t sheet, std::string_view cells) {
     while (!cells.empty() && (cells[0] == ':' || cells[0] == '.')) cells.remove_prefix(1);
     const auto last = cells.empty() ? first : readPlace(cells);
     if (!first || !last || !cells.empty()) return {};
-    range.firstRow = std::min(first->row, last->row);
+    range.firstRow = last->hasRow ? std::min(first->row, last->row) : first->row;
     range.lastRow = last->hasRow ? std::max(first->row, last->row) : Last;
     range.firstColumn = std::min(first->column, last->column);
     range.lastColumn = std::max(first->column, last->column);

@@ -1,7 +1,8 @@
 // A spreadsheet in memory: cells of its sheets and named ranges. Each format fills one; it is read as tables.
 //
-// A table is a named range, a sheet ("Sheet$", "A:") or a part of one ("Sheet$A1:C9", "A:A1..C9"). A column with cells
-// of several kinds keeps each as it is.
+// A table is a named range, a sheet ("Sheet$", "A:") or a part of one ("Sheet$A1:C9", "A:A1..C9"). A sheet with titles
+// above its table is listed as the part below them ("Sheet$A4:G"). A column with cells of several kinds keeps each as
+// it is.
 #pragma once
 
 #include <optional>

@@ -140,6 +140,23 @@ TEST_F(TableFiles, SpreadsheetsHaveNamesSheetsAndParts) {
     }
 }
 
+TEST_F(TableFiles, TitlesAboveATableAreNoPartOfIt) {
+    const TestTable report{"Report",
+                           {},
+                           {{"Sales of 2024"},
+                            {},
+                            {{}, "as of", "2024-12-31"},
+                            {{}, "Region", "Product", {}, "Revenue"},
+                            {{}, "North", "Tents", "*", 12.5, "late"}}};
+    const TestTable list{"List", {}, {{"Code"}, {"A"}}};
+    if (!writeExcel(path("book"), {report, list}, {}, ExcelVersion::Excel2010))
+        GTEST_SKIP() << "gnumeric isn't installed (packages.txt names it)";
+    EXPECT_THAT((*openTableFile(TableFormat::Excel, path("book")))->names().value(),
+                ElementsAre("List$", "Report$B4:F"));
+    EXPECT_THAT(read(TableFormat::Excel, path("book"), "Report$B4:F"),
+                ElementsAre("Region|Product|F3|Revenue|F5", "North|Tents|*|12.5|late"));
+}
+
 // Texts that many records hold together, and numbers in every way that Excel writes them.
 TEST_F(TableFiles, SpreadsheetsKeepEveryCell) {
     using enum TestTable::Type;
