@@ -251,7 +251,21 @@ bool isLetter(char c) {
     return (c >= 'A' && c <= 'Z') || (c >= 'a' && c <= 'z') || static_cast<unsigned char>(c) >= 0x80;
 }
 
+// The date of "2024-01-31 12:30:00" or "2024-01-31T12:30Z": what changes with the hour is no other day.
+std::string_view withoutTime(std::string_view text) {
+    const std::size_t colon = text.find(':');
+    if (colon == text.npos) return text;
+    std::size_t hour = colon;
+    while (hour > 0 && colon - hour < 2 && isDigit(text[hour - 1])) --hour;
+    const bool isBehindDate = hour != colon && hour > 1 && (isBlank(text[hour - 1]) || text[hour - 1] == 'T');
+    const std::string_view behind = text.substr(colon + 1);
+    const bool hasMinutes = behind.size() >= 2 && isDigit(behind[0]) && isDigit(behind[1]);
+    const bool isTime = behind.find_first_not_of("0123456789:.,+- AMPZampz") == behind.npos;
+    return isBehindDate && hasMinutes && isTime ? text.substr(0, hour - 1) : text;
+}
+
 std::optional<std::uint32_t> parseDate(std::string_view text, std::string_view order, int centuryBreak) {
+    text = withoutTime(text);
     if (!text.empty() && text.find_first_not_of('0') == text.npos) return 0;
 
     // Runs of digits or of letters. More than three never make a date.
