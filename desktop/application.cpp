@@ -43,6 +43,14 @@ void followKey(QObject* receiver) {
         if (pressed && window->windowHandle() == pressed) return QApplication::setActiveWindow(window);
 }
 
+// Alt with a letter that no button or menu has, or one that is off just now. Qt would write it into the field.
+bool isMissedLetter(const QObject* receiver, const QEvent* event) {
+    if (event->type() != QEvent::KeyPress || !receiver->isWidgetType()) return false;
+    const auto* key = static_cast<const QKeyEvent*>(event);
+    return key->modifiers() == Qt::AltModifier && !key->text().isEmpty() && key->text().at(0).isPrint() &&
+           static_cast<const QWidget*>(receiver)->testAttribute(Qt::WA_InputMethodEnabled);
+}
+
 }  // namespace
 
 Application::Application(int& argc, char** argv, const char* name) : QApplication(argc, argv), name_(name) {
@@ -65,6 +73,7 @@ bool Application::notify(QObject* receiver, QEvent* event) {
         showHelp();
         return true;
     }
+    if (isMissedLetter(receiver, event)) return true;
     bool handled = true;
     guarded([&] { handled = QApplication::notify(receiver, event); });
     return handled;

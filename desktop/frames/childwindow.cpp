@@ -1,5 +1,7 @@
 #include "desktop/frames/childwindow.h"
 
+#include <QAction>
+#include <QMenu>
 #include <QMouseEvent>
 
 #include "desktop/frames/framearea.h"
@@ -67,6 +69,12 @@ QRect snapped(const QRect& before, const QRect& now, const QSize& area, std::spa
     const Extent x = snappedAlong(across(before), across(now), down(now), area.width(), horizontal, range);
     const Extent y = snappedAlong(down(before), down(now), across(now), area.height(), vertical, range);
     return {QPoint(x.from, y.from), QPoint(x.to - 1, y.to - 1)};
+}
+
+// Many desktops close with Ctrl+W, which is a command of the programs: with two meanings it would do nothing.
+ChildWindow::ChildWindow(int kind) : kind_(kind) {
+    for (QAction* action : systemMenu()->actions())
+        if (action->shortcuts().contains(QKeySequence("Ctrl+W"))) action->setShortcut(QKeySequence("Ctrl+F4"));
 }
 
 // Qt reckons the next place from where the mouse was pressed, so correcting this one doesn't add up.

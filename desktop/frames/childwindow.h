@@ -11,7 +11,7 @@ namespace desktop {
 class ChildWindow : public QMdiSubWindow {
     Q_OBJECT
   public:
-    explicit ChildWindow(int kind) : kind_(kind) {}
+    explicit ChildWindow(int kind);
     int kind() const { return kind_; }
 
   protected:

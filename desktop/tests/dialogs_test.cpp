@@ -85,6 +85,14 @@ TEST(Numbers, AreEditedPlainly) {
     EXPECT_EQ(edit.value(), 0);
 }
 
+TEST(Fields, TakeNoLettersThatWereMeantForButtons) {
+    Window<QLineEdit> window;
+    test::type("plan.csv");
+    QKeyEvent pressed(QEvent::KeyPress, Qt::Key_N, Qt::AltModifier, "n");
+    QApplication::sendEvent(window.field, &pressed);
+    EXPECT_EQ(window.field->text(), "plan.csv");
+}
+
 TEST(Dates, TellOfAChangeOnce) {
     Window<DateEdit> window;
     DateEdit& edit = *window.field;

@@ -1,7 +1,9 @@
 // Main and child windows.
 #include <gtest/gtest.h>
+#include <QAction>
 #include <QApplication>
 #include <QLabel>
+#include <QMenu>
 #include <QScreen>
 
 #include "desktop/frames/childwindow.h"
@@ -53,6 +55,12 @@ TEST(Frames, StandWhereTheLayoutPutsThem) {
     area.arrange(Layout);
     test::settle();
     expectPlaces();
+}
+
+TEST(Frames, LeaveCtrlWToTheProgram) {
+    FrameArea area;
+    for (const QAction* action : area.open(new QLabel, Map, "Map")->systemMenu()->actions())
+        EXPECT_FALSE(action->shortcuts().contains(QKeySequence("Ctrl+W")));
 }
 
 TEST(Frames, SnapWhileTheyAreDragged) {
