@@ -167,14 +167,16 @@ bool StoreData::forgetCommit() {
 void StoreData::backOut() {
     ++timesUndone;
     undoTo(committedAt_);
+    if (!toCommit_.empty()) {  // savepoints from before the commit were undone: the log no longer leads there
+        log_.clear();
+        earlier_.clear();
+        committedAt_ = 0;
+    }
     while (!toCommit_.empty()) {
         apply(std::move(toCommit_.back()));
         toCommit_.pop_back();
     }
     levels_.clear();
-    log_.clear();
-    earlier_.clear();
-    committedAt_ = 0;
     commitSerial_ = ++serial_;
     updateThreshold();
 }

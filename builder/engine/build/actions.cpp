@@ -12,6 +12,7 @@
 #include "builder/engine/model/application.h"
 #include "builder/engine/model/changenotice.h"
 #include "builder/engine/session/buildlog.h"
+#include "builder/engine/session/engine.h"
 #include "builder/engine/session/message.h"
 #include "builder/engine/session/modelfiles.h"
 #include "builder/engine/session/paths.h"
@@ -25,26 +26,50 @@ namespace {
 
 BuildReport last;
 
+// Whether nothing has changed but the note that an action runs.
+bool isUntouched(const Savepoint& since) {
+    bool isTouched = false;
+    const bool isKnown = since.changes([&isTouched](const recordstore::ChangedRecord& record) {
+        isTouched = !record.is<PendingProcess>();
+        return !isTouched;
+    });
+    return isKnown && !isTouched;
+}
+
+// Leads the model and undo back to before the last checkpoint. The host may have a way of its own, which is a step.
+bool backOutOf(Outcome& error) {
+    if (host().backOut) return host().backOut(), false;
+    if (backOutFailed() == MessageId::None) return true;
+    error = fail(MessageId::CheckpointCorrupted);
+    return false;
+}
+
+// False when the model has changed: then the action is a step for undo, whether it failed or not.
+bool leavesNothing(const std::function<Outcome()>& action, Outcome& error) {
+    const ChangeNotice notice;
+    bool isNothing = false;
+    {
+        Savepoint before;
+        error = guarded(action);
+        isNothing = error != MessageId::None && isUntouched(before);
+        if (!isNothing) before.keep();
+    }
+    const bool backsOut = std::exchange(session().backOut, false) && error != MessageId::None;
+    if (isNothing) ForgetCheckpoint();
+    return isNothing || (backsOut && backOutOf(error));
+}
+
 // Runs an action of a host. The model is saved before and afterwards; an action that failed after it had changed the
-// model leaves it as it was.
+// model leaves it as it was, and is no step for undo.
 Outcome withCheckpoints(std::string_view event, const std::function<Outcome()>& action) {
     if (!ActCheckPendingProcess()) ActSetCurrentEvent(event);
     if (Checkpoint() != MessageId::None) return fail(MessageId::CannotWriteTemporaryModel);
     session().backOut = false;
     Outcome error;
-    {
-        const ChangeNotice notice;
-        error = guarded(action);
-        if (error != MessageId::None && session().backOut) {
-            session().backOut = false;
-            if (host().backOut)
-                host().backOut();
-            else if (DoBackout() != MessageId::None)
-                error = fail(MessageId::CheckpointCorrupted);
-        }
-    }
+    const bool isNoStep = leavesNothing(action, error);
     ActCleanPendingProcess();
     if (Checkpoint() != MessageId::None && error == MessageId::None) error = fail(MessageId::CannotWriteTemporaryModel);
+    if (isNoStep) ForgetCheckpoint();
     return error;
 }
 
@@ -59,6 +84,7 @@ void reportOutcome(const Build& build) {
         if (const Outcome leftOut = LevelLeftOut(query); leftOut != MessageId::None) Message_PutMessage(leftOut);
     const bool logged = GetBatchLogFilePtr() != nullptr;
     if (build.conversionErrors() != 0) {
+        for (const std::string& line : build.oddValues()) AddServiceMessage(line);
         Message_PutMessage({logged ? MessageId::InputConversionErrors : MessageId::InputConversionErrorsEnableLog,
                             build.conversionErrors(), GetBatchLogFileName()});
     }

@@ -442,7 +442,9 @@ void ForgetCheckpoint() {
     if (!session().checkpointsOff && files.store && recordstore::forgetLastCommit()) files.undoesSaved >>= 1;
 }
 
-Outcome DoBackout() {
+namespace {
+
+Outcome backOutTo(bool forgetsCheckpoint) {
     if (!files.store || !session().application) return MessageId::None;
     const ObjectId highest = session().application->highestId;
     const Switched visuals(session().backOutVisuals, true);
@@ -450,8 +452,10 @@ Outcome DoBackout() {
     return guarded([&] {
         tellHost(host().closeDialogs);
         files.store->backOut();
+        if (files.undoesSaved & 1) session().modified = true;
+        files.undoesSaved &= ~std::uint64_t{1};
+        if (forgetsCheckpoint) ForgetCheckpoint();
         showPath(session().modelFile);
-        if (std::exchange(files.undoesSaved, 0) & 1) session().modified = true;
         // An id is never drawn twice, whatever became of its object.
         if (session().application->highestId < highest) edit(session().application).highestId = highest;
         deleteDiagrams();
@@ -461,6 +465,15 @@ Outcome DoBackout() {
         ApplicationCleanRunTimeTables();
         return MessageId::None;
     });
+}
+
+}  // namespace
+
+Outcome DoBackout() {
+    return backOutTo(false);
+}
+Outcome backOutFailed() {
+    return backOutTo(true);
 }
 
 void AppDoModelBackout() {

@@ -49,6 +49,8 @@ Outcome Checkpoint();
 // What followed the last checkpoint was given up: a back-out returns to the one before it, as long as that is possible.
 void ForgetCheckpoint();
 Outcome DoBackout();
+// The same for an action that failed: what was done before it can then be taken back, too.
+Outcome backOutFailed();
 // Through the host when it wants to, else itself.
 void AppDoModelBackout();
 

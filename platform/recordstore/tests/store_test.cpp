@@ -97,9 +97,15 @@ TEST_F(StoreTest, UndoLeavesExactlyWhatWasKept) {
     store = std::move(*Store::create(path));
     const Ref<Owner> owner = make<Owner>();
     Expected now;
-    ASSERT_TRUE(store->commit());
-    Expected committed = now, committedBefore = now;
+    ASSERT_TRUE(store->commit() && store->commit());
+    std::vector<Expected> commits{now, now};
     int forgotten = 0;
+    const auto mayForget = [&] {
+        if (!chance(2) || !forgetLastCommit()) return;
+        commits.pop_back();
+        ASSERT_FALSE(commits.empty());
+        ++forgotten;
+    };
     std::vector<std::pair<std::unique_ptr<Savepoint>, Expected>> levels;
 
     const auto check = [&] {
@@ -172,7 +178,7 @@ TEST_F(StoreTest, UndoLeavesExactlyWhatWasKept) {
         }
         if (chance(40)) {
             ASSERT_TRUE(store->commit());
-            committedBefore = std::exchange(committed, now);
+            commits.push_back(now);
             if (chance(2)) {  // something is begun and given up
                 Savepoint given;
                 const Ref<Leaf> leaf = make<Leaf>();
@@ -180,22 +186,20 @@ TEST_F(StoreTest, UndoLeavesExactlyWhatWasKept) {
                 for (Ref<Leaf> other : leavesOf.of(owner)) edit(other).value = 1;
                 edit(owner).count = 0;
             }
-            if (chance(2) && forgetLastCommit()) {
-                committed = committedBefore;
-                ++forgotten;
-            }
+            mayForget();
             if (levels.empty() && chance(5)) {
                 store.reset();
                 store = std::move(*Store::open(path, platform::OpenMode::Write));
-                committed = now;
+                commits = {now, now};  // it counts as committed
                 check();
             }
         }
         if (chance(80)) {
             store->backOut();
             levels.clear();
-            now = committed;
+            now = commits.back();
             check();
+            mayForget();  // the next one goes a step further
         }
         if (HasFatalFailure()) FAIL() << "at step " << step;
     }
