@@ -33,26 +33,26 @@ void lookBeside(const std::string& file) {
         engine.dataOutputDirectory = folder;
 }
 
-// Names in full the files of sources that lie in this folder and were named without it. Whether there were any.
-bool nameFiles(const LwModel& model, const std::string& folder) {
-    bool any = false;
-    const auto complete = [&](std::string& path) {
-        if (path.empty() || path.front() == '/' || !isFile(folder + path)) return false;
-        path = std::filesystem::absolute(folder + path);
-        return any = true;
+// Names in full the files of sources that lie in this folder and were named without it.
+void nameFiles(const LwModel& model, const std::string& folder) {
+    const auto completed = [&](const std::string& path) {
+        const bool isNamedHere = !path.empty() && path.front() != '/' && isFile(folder + path);
+        return isNamedHere ? std::filesystem::absolute(folder + path).string() : path;
     };
     const ChangeGuard toldOnce;
     for (const LwDataSource& source : model.sources()) {
-        Edit<LwDataSource> edit(source);
-        if (complete(edit->path)) edit.update();
+        const std::string path = Edit<LwDataSource>(source)->path, full = completed(path);
+        if (full != path) source.nameFile(full);
     }
     for (const LwCube& cube : model.cubes()) {
         Edit<LwCube> edit(cube);
         bool changed = false;
-        for (AlternatePath& file : edit->alternatePaths) changed |= complete(file.path);
+        for (AlternatePath& file : edit->alternatePaths) {
+            const std::string path = std::exchange(file.path, completed(file.path));
+            changed |= file.path != path;
+        }
         if (changed) edit.update();
     }
-    return any;
 }
 
 // Why a model wasn't saved, and what to do: the engine's messages don't tell it.
@@ -89,6 +89,7 @@ std::vector<SuspendedModel> leftOf(const std::string& path, const modelaccess::L
 // ---- Its life as a file
 
 void Document::startNew() {
+    leftFolders_.clear();
     application_.newModel();
     known_ = {};
     resumed_ = false;
@@ -119,6 +120,7 @@ void Document::open(const std::string& path, WorkCopy workCopy, const LogOn& log
     lookBeside(file);
     hasSuspended_.reset();
     known_ = versionOf(file);
+    leftFolders_.clear();
     application_.openModel(file, logOn);
     resumed_ = false;
     for (const SuspendedModel& each : left) forget(each);
@@ -127,6 +129,7 @@ void Document::open(const std::string& path, WorkCopy workCopy, const LogOn& log
 void Document::resume(const SuspendedModel& suspended) {
     if (!suspended.path.empty()) lookBeside(suspended.path);
     hasSuspended_.reset();
+    leftFolders_.clear();
     application_.openSuspended(suspended);
     known_ = {};
     resumed_ = true;
@@ -149,7 +152,10 @@ void Document::close() {
 
 std::string Document::title() const {
     const std::string file = isOpen() ? model().path() : std::string();
-    if (file.empty()) return language::LoadStringT(MessageId::NewModel);
+    if (file.empty()) {
+        const std::string name = isOpen() ? model().name() : std::string();
+        return name.empty() ? language::LoadStringT(MessageId::NewModel) : name;
+    }
     const platform::PathParts parts = platform::splitPath(file);
     return parts.name + parts.extension;
 }
@@ -176,13 +182,16 @@ void Document::keepChangesOfOthers(const std::string& file) {
         throw LwError(messageOf(MessageId::Cancelled));
 }
 
-// In another folder the model still reads the files that it reads now. No step back may take that from it.
+// In another folder the model still reads the files that it reads now.
 void Document::save(const std::string& path) {
     const std::string file = path.empty() ? model().path() : path;
     keepChangesOfOthers(file);
     const std::string sources = language::GetPrefStructPtr()->dataSourceDirectory;
     const bool moves = !path.empty() && folderOf(std::filesystem::absolute(path)) != sources;
-    if (moves && !isSet(MessageId::KeyDataSourceDirectory) && nameFiles(model(), sources)) model().checkpoint();
+    if (moves && !isSet(MessageId::KeyDataSourceDirectory)) {
+        nameFiles(model(), sources);
+        leftFolders_.push_back(sources);
+    }
     try {
         model().save(path);
     } catch (LwError& error) {
@@ -203,6 +212,7 @@ void Document::updatePreferences() {
 
 void Document::undo() {
     model().backOut();
+    for (const std::string& folder : leftFolders_) nameFiles(model(), folder);
 }
 
 // ---- From sources to cubes

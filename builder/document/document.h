@@ -45,7 +45,8 @@ class Document {
     bool hasSuspended();                           // when the last model was opened
     void close();
 
-    // What stands over windows and in questions: the file's name, or "New Model".
+    // What stands over windows and in questions: the file's name. A model that was never saved has its own, which is
+    // "New Model" until the user gives it one.
     std::string title() const;
     // Where save() puts it; empty for a new model, and for one that was resumed until its user has said where.
     std::string path() const;
@@ -92,6 +93,8 @@ class Document {
     std::optional<Facts> facts_;
     std::optional<bool> hasSuspended_;
     bool resumed_ = false;
+    std::vector<std::string>
+        leftFolders_;  // in which the model lay; a step back may name files as they were named there
 };
 
 }  // namespace document

@@ -1,5 +1,7 @@
 #include "builder/document/document.h"
 
+#include <fstream>
+
 #include <gmock/gmock.h>
 
 #include <fstream>
@@ -89,14 +91,30 @@ TEST_F(Lists, TakeTheCurrentPeriod) {
 }
 
 TEST_F(Lists, ReadTheSameFilesFromAnotherFolder) {
+    changeInOneStep(model, [&] {
+        Edit<LwMeasure> revenue(model.measures().find("Revenue"));
+        revenue->name = "Turnover";
+        revenue.update();
+    });
     document.save(folder.file("moved.mdl"));
     EXPECT_FALSE(host.find(MessageId::ApplyPathToAllSources));  // none of them has moved
     document.undo();
+    EXPECT_TRUE(document.model().measures().find("Revenue"));
     document.generateCategories();
     document.open(folder.file("moved.mdl"));
     document.generateCategories();
     EXPECT_EQ(Edit<LwDataSource>(document.model().sources().find("Sales"))->path,
               MIRVANE_SOURCE_DIR "/examples/shop/sales.csv");
+}
+
+TEST_F(Lists, SaveElsewhereAlsoWithASourceThatCantBeRead) {
+    std::filesystem::create_directory(folder.file("old"));
+    std::ofstream(folder.file("old/plan.xls")) << "no workbook";
+    std::ofstream(folder.file("old/plan.mdl")) << "Name \"Plan\" DataSource \"Plan\" SourceType ExcelDatabase Source "
+                                                  "\"plan.xls\" DataRange \"Plan\"";
+    document.open(folder.file("old/plan.mdl"));
+    document.save(folder.file("plan.mdl"));
+    EXPECT_EQ(Edit<LwDataSource>(document.model().sources().find("Plan"))->path, folder.file("old/plan.xls"));
 }
 
 TEST_F(Lists, SayWhyTheModelWasNotSaved) {
