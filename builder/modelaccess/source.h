@@ -45,6 +45,9 @@ class LwDataSource : public HandleOf<ObjectType::Source, ObjectType::CrosstabQue
     Edit<LwColumn> newColumn() const;
     Edit<LwFilter> newFilter() const;  // of a query from a package
 
+    // Names the file that it reads in another way. Reads nothing, so that it can't fail.
+    void nameFile(const std::string& path) const;
+
     // ---- Its columns beside what the source has by now
 
     std::vector<SourceField> fields() const;  // reads the source
@@ -57,6 +60,8 @@ class LwDataSource : public HandleOf<ObjectType::Source, ObjectType::CrosstabQue
     void matchColumns() const;
     // Takes over the decimals that a database's columns have now, also into the measures that read them.
     void updateScales() const;
+    // Columns that are named like dates of other sources are read in the format of those, when that fits the first row.
+    void readDatesLikeOthers() const;
 };
 
 // How an object uses a column.

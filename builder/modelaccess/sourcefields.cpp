@@ -1,14 +1,18 @@
 // The columns of a source beside the fields that it has, and who uses them.
+#include <charconv>
 #include <optional>
 
+#include "builder/engine/expr/calc/values.h"
 #include "builder/engine/model/association.h"
 #include "builder/engine/sources/databasesource.h"
 #include "builder/engine/sources/numberform.h"
 #include "builder/engine/sources/packages.h"
 #include "builder/engine/sources/sourcecolumns.h"
 #include "builder/engine/sources/sourcelists.h"
+#include "builder/modelaccess/edit.h"
 #include "builder/modelaccess/operation.h"
-#include "builder/modelaccess/source.h"
+#include "builder/modelaccess/settings.h"
+#include "builder/modelaccess/sourcerows.h"
 #include "platform/sql/sql.h"
 
 namespace modelaccess {
@@ -70,6 +74,27 @@ std::optional<ColumnUse> useOf(Ref<engine::Association> association, ObjectType 
     }
 }
 
+// How the dates of a column with this name are written in another source, where somebody has said it.
+DateInput usualDates(const LwDataSource& source, const std::string& name) {
+    for (Ref<Query> other; (other = engine::QueryNextQuery(other));)
+        for (Ref<Column> column; (column = engine::QueryNextColumn(other, column));)
+            if (other != Record::of(source) && column->dateInput > DateInput::Predefined && column->name.view() == name)
+                return column->dateInput;
+    return DateInput::Predefined;
+}
+
+bool isDate(std::string_view text, DateInput format) {
+    const auto number = [text] {
+        std::uint32_t whole = 0;
+        return std::from_chars(text.begin(), text.end(), whole).ptr == text.end() ? whole : 0;
+    };
+    engine::Outcome error;
+    engine::Status status{};
+    const std::uint32_t date = calc::GetSlotDate(
+        number, [text] { return text; }, format, error, status);
+    return status == engine::Status::Ok && !calc::IsInvalidDate(date);
+}
+
 }  // namespace
 
 // ---- Sources
@@ -79,6 +104,15 @@ LwDataSource LwDataSource::package() const {
 }
 unsigned LwDataSource::timeArraySize() const {
     return engine::QueryTimeArraySize(engine::as<Query>(Record::of(*this)));
+}
+
+void LwDataSource::nameFile(const std::string& path) const {
+    const Ref<Query> query = recordOf<Query>(*this);
+    operate([&] {
+        engine::QuerySetClientPath(query, path);
+        if (query->database) engine::DmsSetRvrName(query->database, path);
+        return MessageId::None;
+    });
 }
 
 std::vector<SourceField> LwDataSource::fields() const {
@@ -129,6 +163,24 @@ void LwDataSource::matchColumns() const {
 void LwDataSource::updateScales() const {
     const Ref<Query> query = recordOf<Query>(*this);
     operate([&] { return engine::UpdateSourceColumnScalesQuery(query); });
+}
+
+void LwDataSource::readDatesLikeOthers() const {
+    std::vector<std::pair<LwColumn, DateInput>> columns;
+    for (const LwColumn& column : this->columns())
+        if (const DateInput usual = usualDates(*this, column.name()); usual != DateInput::Predefined)
+            columns.emplace_back(column, usual);
+    if (columns.empty()) return;
+    SourceRows rows(*this);
+    if (!rows.read(1)) return;
+    for (const auto& [column, usual] : columns) {
+        const std::string_view first = rows.text(0, rows.indexOf(column).value());
+        Edit<LwColumn> edit(column);
+        if (edit->dateInput != DateInput::Predefined || isDate(first, DateInput::Predefined) || !isDate(first, usual))
+            continue;
+        edit->dateInput = usual;
+        edit.update();
+    }
 }
 
 std::vector<std::string> dataRanges(const std::string& path, SourceType type) {

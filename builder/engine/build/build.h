@@ -29,6 +29,7 @@ class Build {
 
     // What went wrong without ending the build.
     std::uint32_t conversionErrors() const { return state_.conversionErrors; }
+    const std::vector<std::string>& oddValues() const { return state_.oddValues; }
     std::uint32_t incompleteCubes() const { return incomplete_; }
 
   private:

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "builder/engine/session/batchlog.h"
 #include "platform/text/text.h"
 
 namespace engine {
@@ -25,13 +24,13 @@ std::uint32_t OddValues::count() const {
     return count;
 }
 
-void OddValues::log() const {
-    constexpr int LogLevel = 3;
-    for (const Entry& entry : entries_) {
-        const Message message(entry.kind, entry.count, ColumnGetName(entry.column),
-                              QueryGetName(ColumnQuery(entry.column)), entry.value, entry.row);
-        BatchLogFile_LogMessage(message.text, LogLevel);
-    }
+std::vector<std::string> OddValues::lines() const {
+    std::vector<std::string> lines;
+    for (const Entry& entry : entries_)
+        lines.push_back(language::Message(entry.kind, entry.count, ColumnGetName(entry.column),
+                                          QueryGetName(ColumnQuery(entry.column)), entry.value, entry.row)
+                            .text);
+    return lines;
 }
 
 }  // namespace engine

@@ -16,7 +16,7 @@ class OddValues {
     // it is read.
     void add(Ref<Column> column, MessageId kind, std::uint32_t row, std::string_view value);
     std::uint32_t count() const;
-    void log() const;
+    std::vector<std::string> lines() const;  // a sentence for each column
 
   private:
     struct Entry {

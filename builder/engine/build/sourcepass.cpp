@@ -6,6 +6,7 @@
 #include "builder/engine/build/currencypopulation.h"
 #include "builder/engine/model/application.h"
 #include "builder/engine/model/association.h"
+#include "builder/engine/session/batchlog.h"
 #include "builder/engine/session/buildlog.h"
 #include "builder/engine/session/message.h"
 #include "builder/engine/session/paths.h"
@@ -45,7 +46,11 @@ Outcome SourcePass::run() {
     }
     const Outcome closing = openSource().isOpen() ? CloseDataSource(query_) : MessageId::None;
     build_.conversionErrors += findings_.odd.count();
-    findings_.odd.log();
+    constexpr int LogLevel = 3;
+    for (std::string& line : findings_.odd.lines()) {
+        BatchLogFile_LogMessage(line, LogLevel);
+        build_.oddValues.push_back(std::move(line));
+    }
     if (opened) {
         logLine(test ? MessageId::LogTestEnd : MessageId::LogSourceEnd, std::int64_t{findings_.row}, name_);
         timer.log(test ? MessageId::TimingReadTest : MessageId::TimingRead);

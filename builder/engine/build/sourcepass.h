@@ -24,6 +24,7 @@ struct BuildState {
     BuildCategories categories;
     std::deque<CubeWork> cubes;
     std::uint32_t conversionErrors = 0;
+    std::vector<std::string> oddValues;  // what they were, a sentence for each column
 };
 
 class SourcePass {

@@ -69,6 +69,45 @@ TEST(Runs, TellWhatFailedAndLeaveTheModel) {
     EXPECT_EQ(failureOf([&] { buildCubes(shop.model); }).number, MessageId::OperationNotAllowed);
 }
 
+TEST(Runs, TellWhichValuesWereLeftOut) {
+    Sales shop;
+    shop.write("Sales.csv", "Line,Product,Store,Revenue\nTents,Dome,Boston,10\nTents,Dome,Boston,n/a\n");
+    buildCubes(shop.model);
+    const Message* told = shop.host.find(MessageId::InputConversionErrorsEnableLog);
+    if (!told) told = shop.host.find(MessageId::InputConversionErrors);
+    ASSERT_TRUE(told);
+    EXPECT_THAT(told->details, testing::ElementsAre(testing::HasSubstr("The first one is 'n/a' in record 2.")));
+}
+
+TEST(Runs, ThatFailAreNoStepsForUndo) {
+    for (const bool early : {true, false}) {
+        Sales shop;
+        generateCategories(shop.model);
+        changeInOneStep(shop.model, [&] {
+            Edit<LwMeasure> revenue(shop.model.measures().find("Revenue"));
+            revenue->name = "Turnover";
+            revenue.update();
+        });
+        const LwDimension products = shop.model.dimensions().find("Products");
+        const std::size_t before = products.categoryCount();
+        if (early) {
+            std::filesystem::remove(shop.file("Sales.csv"));
+        } else {
+            std::string text = "Line,Product,Store,Revenue\n";
+            for (int i = 0; i < 20'000; ++i) text += "Tents,P" + std::to_string(i) + ",Boston,1\n";
+            shop.write("Sales.csv", text);
+            shop.host.stopWhen([&](const Progress&) { return products.categoryCount() > before; },
+                               Proceed::StopAndUndo);
+        }
+        failureOf([&] { buildCubes(shop.model); });
+        EXPECT_EQ(products.categoryCount(), before);
+        EXPECT_TRUE(shop.model.measures().find("Turnover"));
+        shop.model.backOut();
+        EXPECT_TRUE(shop.model.measures().find("Revenue")) << early;
+        EXPECT_EQ(products.categoryCount(), before);
+    }
+}
+
 // Text models have no line ends in names, databases do.
 TEST(Runs, FindCategoriesAgainAfterTheModelWasText) {
     Shop shop;

@@ -18,6 +18,8 @@
 namespace windows {
 namespace {
 
+constexpr char HintForHelp[] = "For Help, press F1.";
+
 using document::WorkCopy;
 // An installation with dialogs of its own keeps no list.
 std::size_t recentModelCount() {
@@ -35,7 +37,7 @@ BuilderWindow::BuilderWindow(Document& document, WindowHost& host, const Registr
     desktop::setHelp(*this, 0);
     addHandlers();
     addCommands();
-    setStatus("For Help, press F1.");
+    setStatus(HintForHelp);
     updatePreferences();
     arrange();
     host_.onChange([this](const Changes& changes) { refresh(changes); });
@@ -84,6 +86,7 @@ bool BuilderWindow::replaceModel(const std::function<void()>& open) {
     host_.endProgress();
     document_.changed();
     if (opened) showStandardViews();
+    setStatus(HintForHelp);
     showTitle();
     commands().changed();
     return opened;
@@ -221,6 +224,7 @@ void BuilderWindow::noteName(const std::string& name) {
 
 void BuilderWindow::refresh(const Changes& changes) {
     document_.changed();
+    showTitle();
     for (ModelView* view : views()) desktop::guarded([&] { view->refresh(changes); });
     commands().changed();
 }

@@ -66,7 +66,16 @@ desktop::Question questionOf(const Message& message) {
         if (const auto at = text.find(mark); at < end) end = at + 1;
     question.text = trimmed(text.substr(0, end));
     if (end < text.size()) question.help = trimmed(text.substr(end));
-    for (const std::string& line : message.details) question.details += line + "\n";
+    // The builder's own sentences are for everybody; what services below it said is folded in.
+    constexpr int MostShown = 5;
+    std::string own;
+    int shown = 0;
+    for (const std::string& line : message.details)
+        if (line.starts_with("(LW") && ++shown <= MostShown)
+            own += trimmed(line.substr(line.find(')') + 1)) + "\n";
+        else
+            question.details += line + "\n";
+    question.help = trimmed(own + question.help);
     question.mark = markOf(message);
     return question;
 }

@@ -6,6 +6,7 @@
 #include <QLabel>
 #include <QLineEdit>
 #include <QPlainTextEdit>
+#include <QTime>
 
 #include "builder/modelaccess/savepoint.h"
 #include "builder/windows/kinds.h"
@@ -152,7 +153,8 @@ void createCubes(BuilderWindow& window, const BuildOptions& options) {
     if (!offersCube(window)) return;
     const LwModel model = window.document().model();
     try {
-        buildCubes(model, options);
+        if (buildCubes(model, options).incompleteCubes == 0)
+            window.setStatus("Built at " + desktop::utf8(QTime::currentTime().toString("hh:mm:ss")) + ".");
     } catch (const LwError& error) {
         if (error.isCancelled() || error.number == MessageId::CategoryGenerationQuit) throw;
         std::vector<CheckLine> lines = found(model);

@@ -77,7 +77,8 @@ void NewSource::followFile() {
     const SourceType told = sourceTypeOf(settings.path);
     std::error_code unreadable;
     if (ownKind || !std::filesystem::is_regular_file(settings.path, unreadable)) return;
-    if (told == SourceType::DelimitedWithNames && its().type != SourceType::DataSource) return;
+    const bool isUnknown = told == SourceType::DelimitedWithNames && !isPlainText(settings.path);
+    if (isUnknown && its().type != SourceType::DataSource) return;
     const auto found = std::ranges::find(kinds, told, &SourceKind::type);
     if (found != kinds.end() && !haveSameExtension(its(), **found))
         setKind(static_cast<std::size_t>(found - kinds.begin()));
@@ -147,11 +148,10 @@ WizardStep after(WizardPage page, const NewSource& source) {
 
 std::string standardName(const NewSource& source) {
     if (source.isPackage()) return source.settings.packageModel;
-    std::string name = fileNameOf(source.settings.path);
+    const std::string name = fileNameOf(source.settings.path);
     if (source.its().option != SourceOption::DataRange) return name;
-    name += "_" + source.settings.dataRange;
-    if (name.ends_with('$')) name.pop_back();  // marks a whole sheet
-    return name;
+    const std::string& range = source.settings.dataRange;
+    return name + "_" + range.substr(0, range.find('$'));  // which parts a sheet from its cells
 }
 
 namespace {
@@ -199,6 +199,7 @@ LwDataSource makeSource(const LwModel& model, const NewSource& source) {
         settings.update();
     }
     const LwDataSource made = begin(model, source).update();
+    if (source.onlySource) made.readDatesLikeOthers();
     whole.keep();
     return made;
 }

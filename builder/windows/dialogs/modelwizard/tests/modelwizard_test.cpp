@@ -120,6 +120,8 @@ TEST(ModelWizard, FollowsTheFileUntilAKindIsChosen) {
     EXPECT_EQ(follow("sales.rqd"), SourceType::DataSource);
     EXPECT_EQ(follow("sales.csv"), SourceType::DelimitedWithNames);
     EXPECT_EQ(follow("plan.xlsx"), SourceType::ExcelDatabase);
+    EXPECT_EQ(follow("sales.csv"), SourceType::DelimitedWithNames);
+    EXPECT_EQ(follow("plan.xlsx"), SourceType::ExcelDatabase);
     source.ownKind = true;
     EXPECT_EQ(follow("sales.csv"), SourceType::ExcelDatabase);
     source = NewSource(true, SourceType::ExcelCrosstab);
@@ -365,6 +367,27 @@ TEST(ModelWizard, MakesSourcesOfEachKindWithTheSameTotals) {
                                              << platform::sql::sqliteFile(builder.file("sales.sqlite"), sql + "commit")
                                              << "\nBEGIN SQL\nselect * from sales\nEND SQL\n";
     EXPECT_NEAR(builder.of(SourceType::DataSource, builder.file("sales.rqd")), sum, 0.005);
+}
+
+// The second file has the same months as the first one, and lies in the same time dimension.
+TEST(ModelWizard, ReadsDatesLikeThoseOfTheFirstSource) {
+    Builder builder;
+    builder.document.startNew();
+    const LwModel model = builder.model();
+    const auto insert = [&](const char* name, const char* rows) {
+        NewSource source(true, SourceType::DelimitedWithNames);
+        source.settings.path = builder.file(name);
+        std::ofstream(source.settings.path) << rows;
+        return makeSource(model, source).columns()[0];
+    };
+    const auto format = [](const LwColumn& column) { return Edit<LwColumn>(column)->dateInput; };
+    Edit<LwColumn> actual(insert("actual.csv", "Month,Cost\n31.01.2025,5\n"));
+    EXPECT_EQ(actual->dateInput, DateInput::Predefined);
+    actual->dateInput = DateInput::Dmy;
+    actual.update();
+    EXPECT_EQ(format(insert("budget.csv", "Month,Budget\n01.01.2025,7\n")), DateInput::Dmy);
+    EXPECT_EQ(format(insert("forecast.csv", "Month,Forecast\n2025-01-01,7\n")), DateInput::Predefined);
+    EXPECT_EQ(format(insert("words.csv", "Month,Words\nnever,7\n")), DateInput::Predefined);
 }
 
 TEST(ModelWizard, ReadsFilesFromOtherRegions) {
