@@ -17,6 +17,7 @@
 #include "desktop/dialogs/dateedit.h"
 #include "desktop/dialogs/dialog.h"
 #include "desktop/text.h"
+#include "platform/text/text.h"
 
 namespace windows {
 namespace {
@@ -138,10 +139,11 @@ bool offersCube(BuilderWindow& window) {
     return !model.cubes().empty();
 }
 
-// Nothing when the check itself fails.
-std::vector<CheckLine> found(const LwModel& model) {
+// Nothing when the check itself fails. What the build has asked already isn't asked again.
+std::vector<CheckLine> found(BuilderWindow& window) {
+    const WindowHost::Quiet told(window.host());
     try {
-        return checkModel(model);
+        return checkModel(window.document().model());
     } catch (const LwError&) {
         return {};
     }
@@ -157,11 +159,13 @@ void createCubes(BuilderWindow& window, const BuildOptions& options) {
             window.setStatus("Built at " + desktop::utf8(QTime::currentTime().toString("hh:mm:ss")) + ".");
     } catch (const LwError& error) {
         if (error.isCancelled() || error.number == MessageId::CategoryGenerationQuit) throw;
-        std::vector<CheckLine> lines = found(model);
+        std::vector<CheckLine> lines = found(window);
         if (std::ranges::none_of(lines, &CheckLine::isError)) throw;
         // What ended the build stands above what may have led to it.
-        if (std::ranges::none_of(lines, [&](const CheckLine& line) { return line.text.ends_with(error.text); }))
-            lines.insert(lines.begin(), {.text = error.text, .isError = true});
+        const std::string_view ended = platform::trim(error.text);
+        const auto tells = [ended](const CheckLine& line) { return line.text.find(ended) != std::string::npos; };
+        if (std::ranges::none_of(lines, tells))
+            lines.insert(lines.begin(), {.text = std::string(ended), .isError = true});
         showCheck(window, lines);
     }
 }

@@ -41,6 +41,13 @@ TEST(Checks, TellWhatIsWrong) {
         test::press("OK");
     });
     test::choose(CreateCubes);
+    std::filesystem::remove(builder.file("sales.csv"));
+    test::answer("Abort");  // asked once, too
+    test::onDialog([](QWidget&) {
+        EXPECT_EQ(messages().find("sales.csv"), messages().rfind("sales.csv")) << messages();
+        test::press("OK");
+    });
+    test::choose(CreateCubes);
 }
 
 TEST(Checks, OfferADimvaultWhereThereIsNone) {
