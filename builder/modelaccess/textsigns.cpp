@@ -18,8 +18,8 @@ namespace {
 using engine::MessageId;
 using Row = std::vector<std::string>;
 
-std::vector<Row> firstRows(const std::string& path, char separator, std::size_t count) {
-    const engine::SourceSpec spec{.kind = engine::SourceType::Delimited, .path = path, .separator = separator};
+// Their texts alone: numbers and dates of spreadsheets say nothing of signs.
+std::vector<Row> firstRows(const engine::SourceSpec& spec, std::size_t count) {
     const auto reader = engine::makeReader(spec.kind);
     std::vector<Row> rows;
     if (reader->open(spec) != MessageId::None) return rows;
@@ -28,7 +28,8 @@ std::vector<Row> firstRows(const std::string& path, char separator, std::size_t 
         for (std::size_t row = 0; row < block.rows(); ++row) {
             Row& texts = rows.emplace_back();
             for (std::size_t field = 0; field < block.fields(row); ++field)
-                texts.emplace_back(block.field(row, field).view());
+                if (block.field(row, field).kind == engine::FieldKind::Text)
+                    texts.emplace_back(block.field(row, field).view());
         }
     reader->close();
     return rows;
@@ -90,6 +91,22 @@ bool isNumber(std::string_view text, const TextSigns& signs) {
     return status == calc::Status::Ok && isGrouped(text, signs.thousands) && !isMonth(text);
 }
 
+// The preferred ones, unless texts plainly have others.
+TextSigns signsIn(const engine::SourceSpec& spec, const TextSigns& preferred) {
+    constexpr std::size_t Rows = 100;
+    TextSigns other = preferred;
+    other.decimal = preferred.decimal == ',' ? '.' : ',';
+    other.thousands = preferred.decimal;
+    bool found = false;
+    for (const Row& row : firstRows(spec, Rows))
+        for (const std::string& text : row) {
+            const bool usual = isNumber(text, preferred), turned = isNumber(text, other);
+            if (usual && !turned) return preferred;
+            found |= turned && !usual;
+        }
+    return found ? other : preferred;
+}
+
 }  // namespace
 
 std::vector<std::string> sheetsOf(const std::string& path, SourceType type) {
@@ -114,19 +131,16 @@ bool isPlainText(const std::string& path) {
 }
 
 TextSigns signsFor(const std::string& path, TextSigns preferred) {
-    constexpr std::size_t Rows = 100;
-    TextSigns signs = preferred, other = preferred;
-    signs.separator = other.separator = separatorOf(path, preferred.separator);
-    other.decimal = preferred.decimal == ',' ? '.' : ',';
-    other.thousands = preferred.decimal;
-    bool found = false;
-    for (const Row& row : firstRows(path, signs.separator, Rows))
-        for (const std::string& text : row) {
-            const bool usual = isNumber(text, preferred), turned = isNumber(text, other);
-            if (usual && !turned) return signs;
-            found |= turned && !usual;
-        }
-    return found ? other : signs;
+    preferred.separator = separatorOf(path, preferred.separator);
+    return signsIn({.kind = SourceType::Delimited, .path = path, .separator = preferred.separator}, preferred);
+}
+
+TextSigns signsFor(const SourceSettings& table, TextSigns preferred) {
+    return signsIn({.kind = table.type,
+                    .path = engine::SetFullSourcePathName(table.path),
+                    .columnsRange = table.columnsRange,
+                    .dataRange = table.dataRange},
+                   preferred);
 }
 
 }  // namespace modelaccess

@@ -25,5 +25,7 @@ bool isPlainText(const std::string& path);
 
 // `preferred`, unless the first rows of the file plainly have others. One that can't be read has the preferred ones.
 TextSigns signsFor(const std::string& path, TextSigns preferred);
+// The same for a table of a spreadsheet, where numbers can be texts, too.
+TextSigns signsFor(const SourceSettings& table, TextSigns preferred);
 
 }  // namespace modelaccess

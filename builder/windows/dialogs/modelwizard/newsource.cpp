@@ -182,6 +182,8 @@ Edit<LwDataSource> begin(const LwModel& model, const NewSource& source) {
             throw LwError(std::move(refusal));
         }
         signs = signsFor(given.path, signs);
+    } else if (source.its().option == SourceOption::DataRange) {
+        signs = signsFor(given, signs);
     }
     edit->thousandsSeparator = signs.thousands;
     edit->decimalPoint = signs.decimal;

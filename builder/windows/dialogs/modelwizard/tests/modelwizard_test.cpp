@@ -357,6 +357,15 @@ TEST(ModelWizard, MakesSourcesOfEachKindWithTheSameTotals) {
     if (tables::writeExcel(builder.file("sales.xls"), {table}, {{"all", "sales!$A$1:$C$301"}})) {
         EXPECT_NEAR(builder.of(SourceType::ExcelDatabase, builder.file("sales.xls"), "all"), sum, 0.005);
     }
+    // Numbers that are texts have signs of their own.
+    using Rows = std::vector<std::vector<tables::Value>>;
+    const tables::TestTable exported{
+        "Export", {{"Account", Type::Text}, {"Revenue", Type::Text}}, Rows{{"Rent", "1.234,50"}, {"Power", "7,25-"}}};
+    if (const std::string book = builder.file("export.xlsx");
+        tables::writeExcel(book, {exported}, {}, tables::ExcelVersion::Excel2010)) {
+        prefer(",", ",", ".");
+        EXPECT_EQ(builder.of(SourceType::ExcelDatabase, book, "Export$"), 1227.25);
+    }
     // Without names the sheets are the tables.
     if (const std::string plan = builder.file("plan.xlsx");
         tables::writeExcel(plan, {table}, {}, tables::ExcelVersion::Excel2010)) {
