@@ -125,8 +125,8 @@ void ClientWindow::addCommands() {
     all.add(registry_.commands());
     std::map<int, std::vector<int>> menus = {
         {FileMenu,
-         {NewReport, OpenReport, CloseReport, CloseAll, Separator, SaveReport, SaveReportAs, PrintReport, SendReport,
-          Separator, QueryToolList, Separator, RecentReports, Separator, Quit}},
+         {NewReport, OpenReport, CloseReport, CloseAll, Separator, SaveReport, SaveReportAs, SetUpPage, PrintReport,
+          SendReport, Separator, QueryToolList, Separator, RecentReports, Separator, Quit}},
         {ViewMenu,
          {ViewNormal, ViewPageWidth, ViewPageLayout, Separator, NextPane, Separator, ToolbarMenu, ShowStatusLine,
           ShowExplanation}},

@@ -8,6 +8,7 @@
 
 #include "client/page/actions/edits.h"
 #include "client/page/page.h"
+#include "client/windows/report/pagesetup.h"
 #include "client/windows/report/reportcommands.h"
 #include "desktop/dialogs/ask.h"
 #include "desktop/printing/printjob.h"
@@ -80,13 +81,24 @@ class ReportPrint : public desktop::PrintJob {
 void print(const Scene& scene) {
     ReportPrint(scene).run(QApplication::activeWindow());
 }
+
+void setUpPage(const Scene& scene) {
+    PageSetupDialog dialog(scene.report.pageLayout(), support::Region::user(), QApplication::activeWindow());
+    if (!dialog.run() || dialog.layout() == scene.report.pageLayout()) return;
+    grid::Change change(scene.report.grid(), {support::TextId::UndoFormat, support::TextId::RedoFormat});
+    scene.report.pageLayout() = dialog.layout();
+    change.done();
+    scene.page.layOutAgain();
+}
+
 actions::ActionState canPrint(const Scene& scene) {
     return actions::axis(scene, grid::AxisId::Rows).count() > 0 &&
            actions::axis(scene, grid::AxisId::Columns).count() > 0;
 }
 
-constexpr actions::Action printActions[] = {{PrintReport, print, canPrint}};
+constexpr actions::Action printActions[] = {{SetUpPage, setUpPage, actions::always}, {PrintReport, print, canPrint}};
 constexpr desktop::Command printCommands[] = {
+    {SetUpPage, "Page Se&tup...", "Changes the paper and margins of the report.\nPage Setup"},
     {PrintReport, "&Print...", "Prints the active report, or saves it as a PDF file.\nPrint", "Ctrl+P",
      "document-print"},
 };

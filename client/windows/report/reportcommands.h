@@ -50,6 +50,7 @@ enum WindowCommand : int {
     RecentReports,
     Quit,
     PrintReport,
+    SetUpPage,
 
     // ---- Window and view
     ViewNormal = 1140,
