@@ -48,6 +48,11 @@ std::string labelOf(const OperationInfo& info, const std::vector<Operand>& opera
     return info.isInfix ? labels : text(info.text, {labels});
 }
 
+// As an empty place, or what 80/20 gathered.
+bool isNothing(const Operand& operand) {
+    return !operand.tree.references.empty() && operand.tree.references.front() == 0;
+}
+
 // A rollup names categories of one dimension. Of calculations, measures and categories that have no common rows it is
 // the sum.
 ExpressionTree treeOf(Token operation, const std::vector<Operand>& operands, const Calculator& calculator) {
@@ -110,6 +115,7 @@ std::vector<grid::NewCalculation> Calculator::make(const CalculationRequest& req
             operands.push_back(*second);
         const std::size_t least = shape == Shape::Chain || shape == Shape::Parts ? 2 : 1;
         if (operands.size() < least || (shape == Shape::Parts && operands.size() > 2)) return {};
+        if (std::ranges::any_of(operands, isNothing)) return {};
         if (request.reversed) std::ranges::reverse(operands);
         ExpressionTree tree = treeOf(info->token, operands, *this);
         tree.leavesBaseOut = request.withoutBase && info->token == Token::CumulativePercent;

@@ -162,6 +162,9 @@ TEST_F(CalculatorTest, SumsUpAndCompares) {
     choose(salescube::Costs);
     EXPECT_EQ(number(total, 1), 33) << "of the measure that is shown";
     choose(salescube::Sales);
+    const CalculationRequest ofNothing{
+        .operation = Operation::PercentOfBase, .members = {member(AxisId::Rows, 0)}, .second = grid::PoolNumber{0}};
+    EXPECT_NE(report().edit().addCalculated({AxisId::Rows, 0, 0}, ofNothing), grid::Outcome::Done);
     const grid::Position ofBase = add(AxisId::Rows, Operation::PercentOfBase, {0}, ofFirst);
     EXPECT_EQ(number(ofBase, 0), 1);
     EXPECT_EQ(number(ofBase, 1), 10);
