@@ -158,7 +158,6 @@ class Session : public automation::Program {
     std::string newPath(bool forModel);
     std::optional<LwObject> recordAt(const std::string& path) const;
     const Class* classAt(const std::string& path);
-    void forgetAll();
 
     struct Host : document::UnattendedHost {
         Answer show(const Message& message) override;

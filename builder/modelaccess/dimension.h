@@ -65,8 +65,6 @@ class LwLevel : public HandleOf<ObjectType::Level, ObjectType::DateLevel> {
     void addTo(const LwDrillDown& drillDown) const;
     // A new drill path that meets the others at this level.
     LwDrillDown addDrillDown() const;
-    // A new drill path that begins with this level and meets the others at one below it.
-    LwDrillDown moveToNewDrillDown(const LwLevel& meeting) const;
 
     // What becomes of all its categories, also of new ones.
     LevelStatus categoryStatus() const;

@@ -177,18 +177,6 @@ LwDrillDown LwLevel::addDrillDown() const {
     return handleOf<LwDrillDown>(made);
 }
 
-LwDrillDown LwLevel::moveToNewDrillDown(const LwLevel& meeting) const {
-    const Ref<Level> level = recordOf<Level>(*this), below = recordOf<Level>(meeting);
-    Ref<engine::Category> made;
-    operate(
-        [&] {
-            made = engine::DrillCreate(0, engine::DimensionRoot(level->dimension), below);
-            return made ? engine::LevelMoveBeforeInDrill(level, below, made) : engine::session().error;
-        },
-        Touches::Categories);
-    return handleOf<LwDrillDown>(made);
-}
-
 LevelStatus LwLevel::categoryStatus() const {
     return engine::LevelCategoryStatus(recordOf<Level>(*this));
 }

@@ -107,9 +107,4 @@ bool LwSignOn::isInDirectory() const {
     return engine::FindWDDatabaseByName(name(), database);
 }
 
-void LwSignOn::useForSession() const {
-    const Ref<engine::SignOn> signOn = recordOf<engine::SignOn>(*this);
-    check(engine::DBPassMakeEntry(signOn->name.str(), signOn->userId.str(), engine::DatabaseGetPassword(signOn)));
-}
-
 }  // namespace modelaccess

@@ -58,8 +58,6 @@ class LwDataSource : public HandleOf<ObjectType::Source, ObjectType::CrosstabQue
     LwColumn addColumn(const SourceField& field, std::size_t place = ~std::size_t{0}) const;
     // Columns whose fields have moved follow them, those of missing ones go, new ones come. Reads the source.
     void matchColumns() const;
-    // Takes over the decimals that a database's columns have now, also into the measures that read them.
-    void updateScales() const;
     // Columns that are named like dates of other sources are read in the format of those, when that fits the first row.
     void readDatesLikeOthers() const;
 };
@@ -114,8 +112,6 @@ class LwSignOn : public HandleOf<ObjectType::SignOn> {
     using HandleOf::HandleOf;
 
     bool isInDirectory() const;  // the security directory has a sign-on for a database of this name
-    // Its user and password serve all connections of this session.
-    void useForSession() const;
 };
 
 // The tables and named ranges of a file.

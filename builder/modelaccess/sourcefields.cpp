@@ -160,11 +160,6 @@ void LwDataSource::matchColumns() const {
     operate([&] { return engine::matchColumns(query, fields); });
 }
 
-void LwDataSource::updateScales() const {
-    const Ref<Query> query = recordOf<Query>(*this);
-    operate([&] { return engine::UpdateSourceColumnScalesQuery(query); });
-}
-
 void LwDataSource::readDatesLikeOthers() const {
     std::vector<std::pair<LwColumn, DateInput>> columns;
     for (const LwColumn& column : this->columns())

@@ -372,14 +372,6 @@ void Report::makeRoom() {
     }
 }
 
-bool Report::forgetSteps() {
-    Question question(TextId::ForgetSteps);
-    question.isYesNo = false;
-    if (!program_.user.confirm(question)) return false;
-    history_.forget();
-    return true;
-}
-
 // The first change and each sixth one after it, so that a crash costs five of them at most. A copy has always arrived
 // before the next change is done, but for one with very many categories: these are written while the user does nothing.
 void Report::keepCopy() {

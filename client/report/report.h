@@ -88,8 +88,6 @@ class Report : private grid::Host, private cube::CubeHost {
     // ---- Back and forth. Throws what the cube throws, and then the report is as it was.
     const UndoHistory& history() const { return history_; }
     void go(UndoHistory::Way way);
-    // Keeps the present state only, if the user agrees.
-    bool forgetSteps();
 
     // ---- The report as a whole
     // False: it can't be, or the user prefers to lose nothing. Reporter reports need rows and columns for it.

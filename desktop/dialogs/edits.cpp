@@ -106,10 +106,4 @@ QString typedText(const QPlainTextEdit& field) {
     return text;
 }
 
-void neverEmpty(QLineEdit& edit) {
-    QObject::connect(&edit, &QLineEdit::editingFinished, &edit, [&edit, text = edit.text()] {
-        if (edit.text().isEmpty()) edit.setText(text);
-    });
-}
-
 }  // namespace desktop

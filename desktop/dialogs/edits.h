@@ -72,7 +72,4 @@ class QuietLabel : public QLabel {
 // usual ones.
 QString typedText(const QPlainTextEdit& field);
 
-// Puts the text that the field has now back whenever it is left empty.
-void neverEmpty(QLineEdit& edit);
-
 }  // namespace desktop

@@ -4,10 +4,8 @@
 #include <QLabel>
 #include <QMenu>
 #include <QMenuBar>
-#include <QProgressBar>
 #include <QScreen>
 #include <QStatusBar>
-#include <QTimer>
 #include <QToolBar>
 
 #include "desktop/commands/toolbars.h"
@@ -30,9 +28,7 @@ MainWindow::MainWindow(const std::string& title)
     : commands_(new Commands(*this, *this)),
       area_(new FrameArea(this)),
       toolbars_(std::make_unique<Toolbars>(*commands_)),
-      status_(new QLabel(this)),
-      work_(new QProgressBar(this)),
-      workEnds_(new QTimer(this)) {
+      status_(new QLabel(this)) {
     setObjectName(Name);
     setWindowTitle(qt(title));
     setCentralWidget(area_);
@@ -40,13 +36,6 @@ MainWindow::MainWindow(const std::string& title)
     status_->setContentsMargins(space::Tight, 0, 0, 0);
     statusBar()->addWidget(status_, 1);
     statusBar()->setSizeGripEnabled(false);
-    work_->setObjectName("work");
-    work_->setTextVisible(false);
-    work_->setFixedWidth(8 * fontMetrics().height());
-    work_->hide();
-    statusBar()->addPermanentWidget(work_);
-    workEnds_->setSingleShot(true);
-    connect(workEnds_, &QTimer::timeout, work_, &QWidget::hide);
     connect(area_, &QMdiArea::subWindowActivated, commands_, &Commands::changed);
 }
 
@@ -78,14 +67,6 @@ QMenu* MainWindow::createPopupMenu() {
 
 void MainWindow::setStatus(const std::string& text) {
     status_->setText(qt(text));
-}
-
-void MainWindow::stepWork() {
-    constexpr int Steps = 20, Patience = 2000;
-    work_->setRange(0, Steps);
-    work_->setValue(work_->value() % Steps + 1);
-    work_->show();
-    workEnds_->start(Patience);
 }
 
 void MainWindow::closeEvent(QCloseEvent* event) {

@@ -23,8 +23,6 @@
 #include "desktop/commands/commands.h"
 
 class QLabel;
-class QProgressBar;
-class QTimer;
 
 namespace desktop {
 
@@ -45,8 +43,6 @@ class MainWindow : public QMainWindow, public CommandTarget {
     Toolbars& toolbars() { return *toolbars_; }
     // What the status line says while no command's prompt is shown.
     void setStatus(const std::string& text);
-    // One step of work that goes on beside the window: a gauge in the status line, which goes when no step follows.
-    void stepWork();
 
   protected:
     // The window is about to close. False: it stays.
@@ -62,8 +58,6 @@ class MainWindow : public QMainWindow, public CommandTarget {
     FrameArea* area_;
     std::unique_ptr<Toolbars> toolbars_;
     QLabel* status_;
-    QProgressBar* work_;
-    QTimer* workEnds_;
     bool opened_ = false;
 };
 

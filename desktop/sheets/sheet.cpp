@@ -67,13 +67,13 @@ Sheet::Sheet(const std::string& title, Subject& subject, QWidget* parent)
     };
     key(Qt::Key_PageDown, +1);
     key(Qt::Key_PageUp, -1);
-    bind.onChange([this] { followChange(); });
+    bind.onChange([this] { refresh(); });
     addOkCancel();
 }
 
 void Sheet::add(Page* page, const std::string& title, bool enabled) {
     pages_->add(page);
-    page->bind.onChange([this] { followChange(); });
+    page->bind.onChange([this] { refresh(); });
     const QSignalBlocker quiet(tabs_);
     const int tab = tabs_->addTab(qt(title));
     tabs_->setTabEnabled(tab, enabled);
@@ -96,11 +96,6 @@ void Sheet::refresh() {
     for (const auto& [page, usable] : rules_) enable(*page, usable());
 }
 
-void Sheet::followChange() {
-    refresh();
-    if (apply_) apply_->setEnabled(true);
-}
-
 QLineEdit* Sheet::showName(const std::string& label, std::string& name, std::function<void()> typed) {
     Form form(*nameRow_);
     nameRow_->layout()->setContentsMargins(0, 0, 0, space::Near);
@@ -109,15 +104,6 @@ QLineEdit* Sheet::showName(const std::string& label, std::string& name, std::fun
     if (typed) connect(edit, &QLineEdit::textEdited, this, guard(std::move(typed)));
     nameRow_->show();
     return edit;
-}
-
-void Sheet::showApply() {
-    apply_ = addButton(utf8(shown(Text::Apply)), [this] {
-        if (!taken() || !agreed()) return;
-        refresh();
-        apply_->setEnabled(false);
-    });
-    apply_->setEnabled(false);
 }
 
 void Sheet::reject() {

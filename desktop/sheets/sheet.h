@@ -41,9 +41,6 @@ class Sheet : public Dialog {
 
     // A row above the tabs, which every page shares. `typed` hears each change of the text.
     QLineEdit* showName(const std::string& label, std::string& name, std::function<void()> typed = {});
-    // A button that commits and stays.
-    void showApply();
-
     void reject() override;
 
   protected:
@@ -52,13 +49,11 @@ class Sheet : public Dialog {
 
   private:
     void choose(int tab);
-    void followChange();
 
     Subject& subject_;
     QWidget* nameRow_;
     QTabBar* tabs_;
     PageStack* pages_;
-    QPushButton* apply_ = nullptr;
     std::vector<std::pair<Page*, std::function<bool()>>> rules_;
 };
 

@@ -17,10 +17,10 @@ Outcome describeSource(std::string_view path, Ref<Query> query, std::vector<Fiel
 // Makes columns from the source's own description: all of them, or the one at a position. A failure makes none.
 Outcome DoLoadColumns(Ref<Query> query, std::optional<std::size_t> which = {}, ObjectId* newColumn = nullptr);
 
-// The first column of the query that doesn't find its field, by name and place, among these.
-Ref<Column> columnWithoutField(Ref<Query> query, const std::vector<FieldDescription>& fields);
-bool columnsFit(Ref<Query> query, const std::vector<FieldDescription>& fields);
+// The columns of the query that don't find their field, by name and place, among these.
 std::vector<Ref<Column>> columnsWithoutField(Ref<Query> query, const std::vector<FieldDescription>& fields);
+// Whether the query can be read by its columns as they are.
+bool columnsFit(Ref<Query> query, const std::vector<FieldDescription>& fields);
 // Brings the columns in line with these fields: those that have moved follow, those that are gone go, new ones come.
 Outcome matchColumns(Ref<Query> query, const std::vector<FieldDescription>& fields);
 // One by one.

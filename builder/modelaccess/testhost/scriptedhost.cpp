@@ -31,8 +31,7 @@ bool ScriptedHost::askLogOn(LogOn& question) {
 
 Proceed ScriptedHost::progress(const Progress& progress) {
     progressed.push_back(progress);
-    const bool stops = static_cast<int>(progressed.size()) == stopAt_ || (stopWhen_ && stopWhen_(progress));
-    return stops ? stop_ : Proceed::GoOn;
+    return stopWhen_ && stopWhen_(progress) ? stop_ : Proceed::GoOn;
 }
 
 }  // namespace modelaccess

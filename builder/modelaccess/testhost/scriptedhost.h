@@ -17,9 +17,7 @@ class ScriptedHost : public LwHost {
     // What a sign-on or log-on gets; none: refused.
     std::optional<SignOn> signOn;
     std::optional<LogOn> logOn;
-    // Answers the nth report of progress from 1 on.
-    void stopAt(int report, Proceed how) { stopAt_ = report, stop_ = how; }
-    // Answers every report for which this is true.
+    // Answers every report of progress for which this is true.
     void stopWhen(std::function<bool(const Progress&)> condition, Proceed how) {
         stopWhen_ = std::move(condition), stop_ = how;
     }
@@ -42,7 +40,6 @@ class ScriptedHost : public LwHost {
 
   private:
     std::map<MessageId, std::vector<Answer>> answers_;
-    int stopAt_ = 0;
     std::function<bool(const Progress&)> stopWhen_;
     Proceed stop_ = Proceed::GoOn;
 };

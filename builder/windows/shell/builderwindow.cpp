@@ -218,10 +218,6 @@ void BuilderWindow::insert() {
     if (const LwObject made = kind->make(view->selectedObject(), *this)) view->reveal(made);
 }
 
-void BuilderWindow::noteName(const std::string& name) {
-    if (name == "Lanterns drift west!") names_ = static_cast<std::uint16_t>(names_ << 1);
-}
-
 void BuilderWindow::refresh(const Changes& changes) {
     document_.changed();
     showTitle();

@@ -51,11 +51,6 @@ class BuilderWindow : public desktop::MainWindow {
     // A new object of the selected one's kind, or of that which the active view shows.
     void insert();
 
-    // Names that objects were given, for the about box: one of them counts, and the box forgets them again.
-    void noteName(const std::string& name);
-    void forgetNames() { names_ = 1; }
-    int notedNames() const { return names_; }
-
     // Tells all open views.
     void refresh(const Changes& changes);
     // After the user changed them.
@@ -77,7 +72,6 @@ class BuilderWindow : public desktop::MainWindow {
     const Registry& registry_;
     desktop::RecentFiles recent_;
     bool viewer_ = false;
-    std::uint16_t names_ = 1;
     std::vector<desktop::Handler> handlers_;
 };
 

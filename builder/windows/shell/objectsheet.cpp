@@ -120,7 +120,6 @@ void ObjectSheet::goToRefused() {
 bool ObjectSheet::commit() {
     const std::string placeholder = kind_.emptyName(edited_->object());
     if (!placeholder.empty() && edited_->name().find(placeholder) != std::string::npos) edited_->name().clear();
-    window_.noteName(edited_->name());
     try {
         edited_->verify();
     } catch (const LwError& error) {

@@ -55,7 +55,6 @@ std::string webPage(const char* key) {
 }
 
 void showAbout(BuilderWindow& window) {
-    window.forgetNames();
     const std::string details =
         language::GetCopyrightLabel() + "\n" + language::GetTrademarkLabel() + "\n" + language::GetPatentLabel();
     desktop::ask({.text = language::GetProductTitle(),
