@@ -66,6 +66,7 @@ std::string LwHost::otherCubeFile(const LwObject&) {
 Callbacks::Callbacks() : before_(std::exchange(engine::host(), {})) {
     hearQuestions();
     hearProgress();
+    hearCounters();
 }
 Callbacks::~Callbacks() {
     engine::host() = before_;
@@ -124,6 +125,19 @@ void Callbacks::hearProgress() {
         }
         return true;
     };
+    host.animation = [this](engine::AnimationEvent event) {
+        if (event == engine::AnimationEvent::AbortQuery) return stopped();
+        const engine::AnimationDetails& details = engine::GetAnimationDetails();
+        progress_.task = details.label1;
+        progress_.position = details.gaugeVisible ? details.gauge : details.counterValue;
+        tellSoon();
+        return false;
+    };
+    host.abortRequested = [this](int&, int&) { return stopped(); };
+}
+
+void Callbacks::hearCounters() {
+    engine::Host& host = engine::host();
     const auto text = [this](std::string Progress::*field) {
         return [this, field](std::string_view text) {
             progress_.*field = text;
@@ -143,15 +157,6 @@ void Callbacks::hearProgress() {
         progress_.position = position;
         tellSoon();
     };
-    host.animation = [this](engine::AnimationEvent event) {
-        if (event == engine::AnimationEvent::AbortQuery) return stopped();
-        const engine::AnimationDetails& details = engine::GetAnimationDetails();
-        progress_.task = details.label1;
-        progress_.position = details.gaugeVisible ? details.gauge : details.counterValue;
-        tellSoon();
-        return false;
-    };
-    host.abortRequested = [this](int&, int&) { return stopped(); };
 }
 
 void Callbacks::tell(Progress::Stage stage) {

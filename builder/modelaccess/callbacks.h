@@ -20,6 +20,7 @@ class Callbacks {
   private:
     void hearQuestions();
     void hearProgress();
+    void hearCounters();
     void tell(Progress::Stage stage);
     void tellSoon() {
         if (Clock::now() - told_ >= Interval) tell(Progress::Stage::Goes);

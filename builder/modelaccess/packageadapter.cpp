@@ -31,6 +31,7 @@ PackageAdapter::PackageAdapter(PackageService& service)
     passLife();
     passObjects();
     passQueries();
+    passMadeQuery();
     passSecurity();
 }
 PackageAdapter::~PackageAdapter() {
@@ -92,6 +93,7 @@ void PackageAdapter::passObjects() {
 }
 
 // The engine tells a query item by item; the service hears it whole.
+// How the engine puts a query together, item by item.
 void PackageAdapter::passQueries() {
     engine::PackageHost& host = engine::packageHost();
     const auto reset = [this] {
@@ -123,6 +125,11 @@ void PackageAdapter::passQueries() {
         request_.conditions.emplace_back(condition);
     };
     host.isQuerySpecificationValid = [this] { return !request_.items.empty(); };
+}
+
+// What the engine reads of a query that the service has made.
+void PackageAdapter::passMadeQuery() {
+    engine::PackageHost& host = engine::packageHost();
     host.generateQuerySpecificationSQL = [this] {
         query_ = service_.makeQuery(request_);
         return query_.has_value();

@@ -21,6 +21,7 @@ class PackageAdapter {
     void passLife();
     void passObjects();
     void passQueries();
+    void passMadeQuery();
     void passSecurity();
     std::uintptr_t keep(std::vector<std::string> items);
 

@@ -195,40 +195,16 @@ void PackageBrowser::clear() {
 }
 
 void PackageBrowser::refresh() {
-    std::vector<DimensionCandidate> dimensions;
-    std::vector<MeasureCandidate> measures;
     // The model comes first: what it has stays fixed when the package yields it again.
-    std::set<std::string> items;
+    std::vector<DimensionCandidate> dimensions;
     for (const LwDimension& dimension : model_.dimensions()) dimensions.push_back(candidateOf(dimension));
+    std::vector<MeasureCandidate> measures;
     for (const LwMeasure& measure : model_.measures()) {
         const Edit<LwMeasure> edit(measure);
         measures.push_back({sourceItem(edit->associations), *edit, {}, Choice::Fixed, measure});
     }
-    if (showsPackage && !focus_.items.empty()) {
-        focus_.rule = rule;
-        focus_.suppressAlternates = suppressAlternates;
-        const std::optional<PackageContent> content = packageService().evaluate(focus_);
-        packageService().endTransaction();
-        if (!content) {
-            const std::string reason = packageService().error();
-            raise(reason.empty() ? Outcome(MessageId::CannotConnectToPackage)
-                                 : Outcome(MessageId::PackageServiceError, reason));
-        }
-        for (const PackageDimension& dimension : content->dimensions) {
-            dimensions.push_back(candidateOf(dimension));
-            for (const LevelCandidate& level : dimensions.back().levels) items.insert(level.item);
-        }
-        for (const PackageMeasure& measure : content->measures) {
-            MeasureCandidate made = candidateOf(measure, *content);
-            items.insert(made.item);
-            // One that the model has gets the scope that only the package knows.
-            const auto known = std::ranges::find(measures, made.item, &MeasureCandidate::item);
-            if (known == measures.end())
-                measures.push_back(std::move(made));
-            else
-                known->scope = std::move(made.scope);
-        }
-    }
+    std::set<std::string> items;
+    if (showsPackage && !focus_.items.empty()) items = addPackage(dimensions, measures);
     mergeDimensions(dimensions);
     mergeMeasures(measures);
     if (!showsModel) {  // but for what the focus yields
@@ -245,6 +221,36 @@ void PackageBrowser::refresh() {
     makeUnique(dimensions, model_);
     dimensions_ = std::move(dimensions);
     measures_ = std::move(measures);
+}
+
+// Adds what the focus yields, and gives the package's items of all that.
+std::set<std::string> PackageBrowser::addPackage(std::vector<DimensionCandidate>& dimensions,
+                                                 std::vector<MeasureCandidate>& measures) {
+    focus_.rule = rule;
+    focus_.suppressAlternates = suppressAlternates;
+    const std::optional<PackageContent> content = packageService().evaluate(focus_);
+    packageService().endTransaction();
+    if (!content) {
+        const std::string reason = packageService().error();
+        raise(reason.empty() ? Outcome(MessageId::CannotConnectToPackage)
+                             : Outcome(MessageId::PackageServiceError, reason));
+    }
+    std::set<std::string> items;
+    for (const PackageDimension& dimension : content->dimensions) {
+        dimensions.push_back(candidateOf(dimension));
+        for (const LevelCandidate& level : dimensions.back().levels) items.insert(level.item);
+    }
+    for (const PackageMeasure& measure : content->measures) {
+        MeasureCandidate made = candidateOf(measure, *content);
+        items.insert(made.item);
+        // One that the model has gets the scope that only the package knows.
+        const auto known = std::ranges::find(measures, made.item, &MeasureCandidate::item);
+        if (known == measures.end())
+            measures.push_back(std::move(made));
+        else
+            known->scope = std::move(made.scope);
+    }
+    return items;
 }
 
 // ---- Into the model

@@ -9,6 +9,8 @@
 // it.
 #pragma once
 
+#include <set>
+
 #include "builder/modelaccess/candidates.h"
 #include "builder/modelaccess/model.h"
 #include "builder/modelaccess/packageservice.h"
@@ -65,6 +67,8 @@ class PackageBrowser {
     void apply(const MeasureCandidate& measure);
 
   private:
+    std::set<std::string> addPackage(std::vector<DimensionCandidate>& dimensions,
+                                     std::vector<MeasureCandidate>& measures);
     void apply(const std::vector<DimensionCandidate>& dimensions, const std::vector<MeasureCandidate>& measures);
 
     LwDataSource package_;

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <map>
+#include <set>
 #include <sstream>
 #include <unordered_set>
 
@@ -146,43 +147,84 @@ Outcome Editor::insert(Place place, const Bundle& bundle, Insert how, Take take)
     return insertMembers(place, readMembers(root, state_), how);
 }
 
+namespace {
+
+using Going = std::unordered_set<MemberId>;
+
+// Likenesses of members with all that stands below them.
+struct Likenesses {
+    Outline outline{};
+    std::unordered_map<MemberId, MemberId> originals{};  // by their likenesses
+
+    void add(GridState& state, const Axis& axis, const Axis::Home& top) {
+        const MemberTree& tree = *axis.group(top).tree;
+        for (MemberTree::Node node = top.node; node < tree.end(top.node); ++node) {
+            const MemberId member = axis.member({top.block, top.group, node});
+            const auto depth = static_cast<std::uint32_t>(tree.depthOf(node) - tree.depthOf(top.node) + 1);
+            outline.push_back({tree.category(node), state.members.addLike(member), depth});
+            originals[outline.back().member] = member;
+        }
+    }
+
+    // Puts the originals where the likenesses stand.
+    void giveWay(AxisContent& content) const {
+        for (Block& block : content.blocks)
+            for (Group& group : block) {
+                Outline now = group.tree->outline();
+                bool isOther = false;
+                for (MemberTree::Entry& entry : now)
+                    if (const auto original = originals.find(entry.member); original != originals.end())
+                        entry.member = original->second, isOther = true;
+                if (isOther) setOutline(group, std::move(now));
+            }
+    }
+};
+
+// Whether one of these members stands at a node or above it.
+bool isWithin(const Going& going, const MemberTree& tree, MemberTree::Node node) {
+    while (node != MemberTree::NoNode && !going.contains(tree.member(node))) node = tree.parent(node);
+    return node != MemberTree::NoNode;
+}
+
+}  // namespace
+
 // They keep their numbers, and so their looks, ranks and selection: first likenesses of them are put there, then the
 // members leave their old places, and at last take those of the likenesses.
 Outcome Editor::move(Members members, Place place, Insert how) {
     if (state_.mode != Mode::Reporter) return Outcome::Refused;
-    std::unordered_set<MemberId> going;
+    Going going;
     for (const MemberRef& each : members)
         if (each.blank == 0 && state_.axis(each.axis).home(each.member)) going.insert(each.member);
-    Outline outline;
-    std::unordered_map<MemberId, MemberId> originals;  // by their likenesses
-    std::vector<MemberRef> tops;
+    Likenesses likenesses;
+    std::set<AxisId> left;
     for (const MemberRef& each : members) {
         const Axis& axis = state_.axis(each.axis);
         const Axis::Home home = axis.home(each.member);
         if (!home || !going.contains(each.member)) continue;
         const MemberTree& tree = *axis.group(home).tree;
-        MemberTree::Node above = tree.parent(home.node);
-        while (above != MemberTree::NoNode && !going.contains(tree.member(above))) above = tree.parent(above);
-        if (above != MemberTree::NoNode) continue;
-        tops.push_back(each);
-        for (MemberTree::Node node = home.node; node < tree.end(home.node); ++node) {
-            const MemberId member = axis.member({home.block, home.group, node});
-            const auto depth = static_cast<std::uint32_t>(tree.depthOf(node) - tree.depthOf(home.node) + 1);
-            outline.push_back({tree.category(node), state_.members.addLike(member), depth});
-            originals[outline.back().member] = member;
-        }
+        if (isWithin(going, tree, tree.parent(home.node))) continue;  // comes with that
+        likenesses.add(state_, axis, home);
+        left.insert(each.axis);
     }
-    if (outline.empty()) return Outcome::NoMember;
+    if (left.empty()) return Outcome::NoMember;
     const Axis& target = state_.axis(place.axis);
-    if (const Axis::Home home = target.home(place.position, place.level)) {  // not into themselves
-        const MemberTree& tree = *target.group(home).tree;
-        for (MemberTree::Node node = home.node; node != MemberTree::NoNode; node = tree.parent(node))
-            if (tree.member(node) != 0 && going.contains(tree.member(node))) return Outcome::Refused;
-    }
-    std::vector<MemberId> loners;  // calculations over a set that stays
-    for (const Axis& axis : state_.axes) {
+    const Axis::Home home = target.home(place.position, place.level);
+    if (home && isWithin(going, *target.group(home).tree, home.node)) return Outcome::Refused;
+    std::vector<MemberId> loners;
+    if (!mayLeaveSets(going, how, loners)) return Outcome::Refused;
+    if (const Outcome outcome = insertMembers(place, likenesses.outline, how); outcome != Outcome::Done) return outcome;
+    leaveSets(loners);
+    for (const AxisId axis : left)
+        if (const Outcome outcome = takeOut(axis, going); outcome != Outcome::Done) return outcome;
+    AxisContent content = target.content();
+    likenesses.giveWay(content);
+    return put(place.axis, std::move(content));
+}
+
+// A set moves whole with its calculations, and not over other members. `loners`: calculations over a set that stays.
+bool Editor::mayLeaveSets(const Going& going, Insert how, std::vector<MemberId>& loners) {
+    return std::ranges::all_of(state_.axes, [&](const Axis& axis) {
         std::map<int, bool> left = setsLeft(axis, going);
-        // A set moves whole with its calculations, and not over other members.
         axis.forEachMember([&](const Axis::Home& home) {
             const auto set = left.find(axis.own(home).set);
             const MemberId member = axis.group(home).tree->member(home.node);
@@ -190,24 +232,8 @@ Outcome Editor::move(Members members, Place place, Insert how) {
             if (set == left.end() && !stays && axis.own(home).set != 0) loners.push_back(member);
             if (set != left.end() && (stays || how == Insert::OutsideHere)) set->second = true;
         });
-        if (!mayBreakSets(left)) return Outcome::Refused;
-    }
-    if (const Outcome outcome = insertMembers(place, outline, how); outcome != Outcome::Done) return outcome;
-    leaveSets(loners);
-    for (const AxisId axis : allAxes)
-        if (std::ranges::any_of(tops, [axis](const MemberRef& each) { return each.axis == axis; }))
-            if (const Outcome outcome = takeOut(axis, going); outcome != Outcome::Done) return outcome;
-    AxisContent content = target.content();
-    for (Block& block : content.blocks)
-        for (Group& group : block) {
-            Outline now = group.tree->outline();
-            bool isOther = false;
-            for (MemberTree::Entry& entry : now)
-                if (const auto original = originals.find(entry.member); original != originals.end())
-                    entry.member = original->second, isOther = true;
-            if (isOther) setOutline(group, std::move(now));
-        }
-    return put(place.axis, std::move(content));
+        return mayBreakSets(left);
+    });
 }
 
 }  // namespace grid

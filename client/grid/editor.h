@@ -123,6 +123,7 @@ class Editor {
     // The sets that members leave, and whether others stay in them.
     std::map<int, bool> setsLeft(const Axis& axis, const std::unordered_set<MemberId>& going) const;
     bool mayBreakSets(const std::map<int, bool>& left);
+    bool mayLeaveSets(const std::unordered_set<MemberId>& going, Insert how, std::vector<MemberId>& loners);
     bool leaveSets(AxisId axis, const std::unordered_set<MemberId>& going);
     void leaveSets(const std::vector<MemberId>& calculations);
     Outcome takeOut(AxisId axis, const std::unordered_set<MemberId>& going);

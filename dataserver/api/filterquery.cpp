@@ -114,45 +114,48 @@ std::optional<Program> FilterQuery::programOf(const Part& row, const Part& colum
     return program ? std::optional(std::move(*program)) : std::nullopt;
 }
 
+// What a cell's program calculates from, in the driver's hands until the row is flushed.
+struct FilterQuery::Expression {
+    std::size_t column;
+    Program program;
+    std::vector<QmdsValue> operands = std::vector(program.operands().size(), QmdsValue::absent(State::Error));
+};
+
+QmdsStatus FilterQuery::ask(std::vector<QmdsId> ids, QmdsValue& value) const {
+    ids.push_back(0);
+    return qmdsQuery(connection_.number, ids.data(), &value);
+}
+
+QmdsStatus FilterQuery::askOperands(Expression& expression) const {
+    for (std::size_t i = 0; i < expression.operands.size(); ++i) {
+        const Operand& operand = expression.program.operands()[i];
+        std::vector<QmdsId> ids;
+        for (const auto& part : operand.domain)
+            if (part.opcode == Opcode::Domain) ids.push_back(part.id);
+        if (operand.opcode != Opcode::Query || ids.size() != operand.domain.size()) continue;
+        if (const auto status = ask(std::move(ids), expression.operands[i])) return status;
+    }
+    return StatusOk;
+}
+
 // Asks for all cells of a row, then lets the driver answer them together.
 QmdsStatus FilterQuery::readRow(std::size_t row) {
-    struct Expression {
-        std::size_t column;
-        Program program;
-        std::vector<QmdsValue> operands;
-    };
     std::vector<Expression> expressions;
-    const auto ask = [&](const std::vector<QmdsId>& ids, QmdsValue& value) {
-        return qmdsQuery(connection_.number, ids.data(), &value);
-    };
-    std::vector<QmdsId> ids;
     for (std::size_t column = 0; column < columns_.size(); ++column) {
         if (columns_[column].stays) continue;
         auto& value = cell(row, column);
         value = QmdsValue::absent(State::Error);
         if (prefix_.plain && rows_[row].plain && columns_[column].plain) {
-            ids = prefix_.ids;
+            std::vector<QmdsId> ids = prefix_.ids;
             for (const auto* part : {&rows_[row], &columns_[column]})
                 ids.insert(ids.end(), part->ids.begin(), part->ids.end());
-            ids.push_back(0);
-            if (const auto status = ask(ids, value)) return status;
-            continue;
-        }
-        auto program = programOf(rows_[row], columns_[column]);
-        if (!program) continue;
-        auto& expression = expressions.emplace_back(Expression{column, std::move(*program), {}});
-        const auto& operands = expression.program.operands();
-        expression.operands.assign(operands.size(), QmdsValue::absent(State::Error));
-        for (std::size_t i = 0; i < operands.size(); ++i) {
-            ids.clear();
-            for (const auto& part : operands[i].domain)
-                if (part.opcode == Opcode::Domain) ids.push_back(part.id);
-            const bool isCell = operands[i].opcode == Opcode::Query && ids.size() == operands[i].domain.size();
-            ids.push_back(0);
-            if (!isCell) continue;
-            if (const auto status = ask(ids, expression.operands[i])) return status;
+            if (const auto status = ask(std::move(ids), value)) return status;
+        } else if (auto program = programOf(rows_[row], columns_[column])) {
+            expressions.push_back({column, std::move(*program)});
         }
     }
+    for (auto& expression : expressions)
+        if (const auto status = askOperands(expression)) return status;
     if (const auto status = qmdsFlushQueries(connection_.number)) return status;
     Evaluator evaluator;
     for (const auto& expression : expressions)

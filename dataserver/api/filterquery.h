@@ -72,6 +72,9 @@ class FilterQuery {
     QmdsStatus judgeCells(const Program& filter);
     QmdsStatus readBlock(std::size_t first, std::size_t count);
     QmdsStatus readRow(std::size_t row);
+    struct Expression;
+    QmdsStatus ask(std::vector<QmdsId> ids, QmdsValue& value) const;
+    QmdsStatus askOperands(Expression& expression) const;
     std::optional<Program> programOf(const Part& row, const Part& column) const;
     void judgeRow(std::size_t row, const Program& filter);
     bool isEmpty(const QmdsValue& value) const;

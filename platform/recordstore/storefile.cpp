@@ -140,53 +140,52 @@ Result<void> StoreFile::readTypes() {
 Result<void> StoreFile::read(StoreData& store, std::string (*faultOfOwner)()) {
     TRY(readTypes());
     auto rows = TRY(database_.prepare("SELECT number, type, size, live, digest, records FROM page ORDER BY number"));
-    for (;;) {
-        const auto row = TRY(rows.step());
-        if (!row) break;
-        const std::int64_t number = rows.integer(0), size = rows.integer(2);
-        const auto live = static_cast<std::uint64_t>(rows.integer(3));
-        const auto records = rows.blob(5);
-        const auto refuse = [&] { return fail(damaged(database_.path(), "page " + std::to_string(number))); };
-        const bool text = rows.integer(1) == 0;
-        const auto plan = plans_.find(rows.integer(1));
-        if (!text && plan == plans_.end()) return refuse();
-        const std::uint64_t described = text ? 0 : plan->second.digest;
-        if (digest(number, described, size, live, records) != static_cast<std::uint64_t>(rows.integer(4)))
-            return refuse();
-        if (!text && plan->second.type == 0) continue;  // of a newer version
-        const auto used = static_cast<std::uint64_t>(64 - std::countl_zero(live));
-        if (number <= 0 || number > std::numeric_limits<Number>::max() >> detail::SlotBits || live == 0 || size <= 0 ||
-            size > std::numeric_limits<std::int32_t>::max() ||
-            records.size() != used * static_cast<std::uint64_t>(size))
-            return refuse();
-
-        const RecordType* type = text ? nullptr : recordType(plan->second.type);
-        const auto recordSize = text ? static_cast<std::uint32_t>(size) : (type->size + 7) & ~7u;
-        if (!text && static_cast<std::uint64_t>(size) < plan->second.storedSize) return refuse();
-        const unsigned capacity = text && recordSize > LongText ? 1 : detail::SlotsPerPage;
-        if (used > capacity) return refuse();
-        Page& page = store.addPage(static_cast<Number>(number), text ? TextType : type->id, recordSize, capacity);
-        page.live = detail::historyOf(page).given = live;
-        if (text || plan->second.same) {
-            std::memcpy(page.record(0), records.data(), records.size());
-        } else {
-            for (unsigned slot = 0; slot < used; ++slot) {
-                const auto* from =
-                    reinterpret_cast<const std::byte*>(records.data()) + slot * static_cast<std::size_t>(size);
-                for (const auto& [stored, now] : plan->second.copies)
-                    for (std::uint32_t i = 0; i < std::min(stored.count, now.count); ++i)
-                        copyElement(page.record(slot) + now.offset + i * now.size, now,
-                                    from + stored.offset + i * stored.size, stored);
-            }
-        }
-        for (unsigned slot = 0; text && slot < used; ++slot)
-            if (reinterpret_cast<TextBody*>(page.record(slot))->length > recordSize - sizeof(TextBody)) return refuse();
-    }
+    while (TRY(rows.step())) TRY(readPage(rows, store));
     std::string fault = faultOf(store);
     if (fault.empty() && faultOfOwner) fault = faultOfOwner();
     if (!fault.empty()) return fail(damaged(database_.path(), fault));
     store.finishReading();
     return {};
+}
+
+Result<void> StoreFile::readPage(const Statement& row, StoreData& store) {
+    const std::int64_t number = row.integer(0), size = row.integer(2);
+    const auto live = static_cast<std::uint64_t>(row.integer(3));
+    const auto records = row.blob(5);
+    const auto refuse = [&] { return fail(damaged(database_.path(), "page " + std::to_string(number))); };
+    const bool text = row.integer(1) == 0;
+    const auto plan = plans_.find(row.integer(1));
+    if (!text && plan == plans_.end()) return refuse();
+    const std::uint64_t described = text ? 0 : plan->second.digest;
+    if (digest(number, described, size, live, records) != static_cast<std::uint64_t>(row.integer(4))) return refuse();
+    if (!text && plan->second.type == 0) return {};  // of a newer version
+    const auto used = static_cast<std::uint64_t>(64 - std::countl_zero(live));
+    if (number <= 0 || number > std::numeric_limits<Number>::max() >> detail::SlotBits || live == 0 || size <= 0 ||
+        size > std::numeric_limits<std::int32_t>::max() || records.size() != used * static_cast<std::uint64_t>(size))
+        return refuse();
+
+    const RecordType* type = text ? nullptr : recordType(plan->second.type);
+    const auto recordSize = text ? static_cast<std::uint32_t>(size) : (type->size + 7) & ~7u;
+    if (!text && static_cast<std::uint64_t>(size) < plan->second.storedSize) return refuse();
+    const unsigned capacity = text && recordSize > LongText ? 1 : detail::SlotsPerPage;
+    if (used > capacity) return refuse();
+    Page& page = store.addPage(static_cast<Number>(number), text ? TextType : type->id, recordSize, capacity);
+    page.live = detail::historyOf(page).given = live;
+    if (text || plan->second.same)
+        std::memcpy(page.record(0), records.data(), records.size());
+    else
+        for (unsigned slot = 0; slot < used; ++slot)
+            plan->second.convert(records.data() + slot * static_cast<std::size_t>(size), page.record(slot));
+    for (unsigned slot = 0; text && slot < used; ++slot)
+        if (reinterpret_cast<TextBody*>(page.record(slot))->length > recordSize - sizeof(TextBody)) return refuse();
+    return {};
+}
+
+void StoreFile::Plan::convert(const std::uint8_t* stored, std::byte* record) const {
+    const auto* const bytes = reinterpret_cast<const std::byte*>(stored);
+    for (const auto& [from, to] : copies)
+        for (std::uint32_t i = 0; i < std::min(from.count, to.count); ++i)
+            copyElement(record + to.offset + i * to.size, to, bytes + from.offset + i * from.size, from);
 }
 
 // Types that the file has in another form get a new number; pages written before keep theirs.

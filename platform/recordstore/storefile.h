@@ -33,9 +33,12 @@ class StoreFile {
         bool same = false;                            // nothing changed since
         std::vector<std::pair<Field, Field>> copies;  // from, to
         std::uint64_t digest = 0;                     // of how the file describes the type
+
+        void convert(const std::uint8_t* stored, std::byte* record) const;
     };
 
     platform::Result<void> readTypes();
+    platform::Result<void> readPage(const platform::Statement& row, StoreData& store);
     platform::Result<void> writeTypes();
 
     platform::Database database_;

@@ -52,6 +52,35 @@ std::string regionCode(const std::string& locale) {
     return withRegion(icu::Locale(locale.c_str())).getISO3Country();
 }
 
+// What a run of one letter in ICU's patterns is in the old notation.
+std::string pictureOf(UChar letter, std::int32_t run) {
+    switch (letter) {
+        case u'y':
+            return "yyyy";
+        case u'E':
+        case u'c':
+            return run >= 4 ? "dddd" : "ddd";
+        case u'L':
+            return std::string(static_cast<std::size_t>(run), 'M');
+        case u'k':
+            return std::string(static_cast<std::size_t>(run), 'H');
+        case u'K':
+            return std::string(static_cast<std::size_t>(run), 'h');
+        case u'a':
+        case u'b':
+        case u'B':
+            return "tt";
+        case u'G':       // the era
+        case u'\u200E':  // marks of the writing direction
+        case u'\u200F':
+            return {};
+        case u'\u202F':
+            return " ";
+        default:
+            return utf8(icu::UnicodeString(run, letter, run));
+    }
+}
+
 // The old notation of pictures: "dddd, MMMM d, yyyy" and "h:mm:ss tt".
 std::string picture(const icu::Locale& locale, icu::DateFormat::EStyle date, icu::DateFormat::EStyle time) {
     const std::unique_ptr<icu::DateFormat> format(icu::DateFormat::createDateTimeInstance(date, time, locale));
@@ -67,42 +96,8 @@ std::string picture(const icu::Locale& locale, icu::DateFormat::EStyle date, icu
         while (i + run < pattern.length() && pattern[i + run] == letter) ++run;
         i += run;
         if (letter == u'\'') quoted ^= run % 2;
-        if (quoted || letter == u'\'') {
-            result += utf8(icu::UnicodeString(run, letter, run));
-            continue;
-        }
-        switch (letter) {
-            case u'y':
-                result += "yyyy";
-                break;
-            case u'E':
-            case u'c':
-                result += run >= 4 ? "dddd" : "ddd";
-                break;
-            case u'L':
-                result.append(run, 'M');
-                break;
-            case u'k':
-                result.append(run, 'H');
-                break;
-            case u'K':
-                result.append(run, 'h');
-                break;
-            case u'a':
-            case u'b':
-            case u'B':
-                result += "tt";
-                break;
-            case u'G':  // the era
-            case u'\u200E':
-            case u'\u200F':
-                break;  // marks of the writing direction
-            case u'\u202F':
-                result += ' ';
-                break;
-            default:
-                result += utf8(icu::UnicodeString(run, letter, run));
-        }
+        const bool asWritten = quoted || letter == u'\'';
+        result += asWritten ? utf8(icu::UnicodeString(run, letter, run)) : pictureOf(letter, run);
     }
     return std::string(trim(result));
 }

@@ -192,6 +192,21 @@ Outcome ProcessReader::open(const SourceSpec& spec) {
     return error;
 }
 
+namespace {
+
+// What a database is asked, by whom, and his user classes, each text with a zero at its end.
+std::string databaseTexts(const SourceSpec& spec) {
+    std::string texts = spec.sql + '\0' + spec.userName + '\0';
+    for (std::string_view rest = spec.userClasses; !rest.empty();) {
+        const std::string_view name = rest.substr(0, rest.find(';'));
+        texts.append(name).push_back('\0');
+        rest.remove_prefix(std::min(name.size() + 1, rest.size()));
+    }
+    return texts + '\0';
+}
+
+}  // namespace
+
 Outcome ProcessReader::openSource() {
     request_ = {};
     if (!setField(request_.logFile, GetBatchLogFileName())) setField(request_.logFile, "");
@@ -208,33 +223,23 @@ Outcome ProcessReader::openSource() {
     request_.isolationLevel = spec_.isolationLevel;
     if (!setField(request_.source, spec_.kind == SourceType::KelvaneQuery ? spec_.name : spec_.path))
         return MessageId::PipeNotInitialized;  // too long for the process
-    Outcome error = request(LoomDACommand::Start);
-
-    for (const SourceSpec::Connection& connection : spec_.connections) {
-        ++request_.connection;
-        const bool fits = setField(request_.connectionName, connection.name) &&
-                          setField(request_.connectionType, connection.type) &&
-                          setField(request_.connectionText, connection.text);
-        if (error == MessageId::None)
-            error = fits ? request(LoomDACommand::AddConnection) : MessageId::PipeNotInitialized;
-        explicit_bzero(request_.connectionText, sizeof request_.connectionText);
-    }
-    if (error != MessageId::None) return error;
-
-    std::string texts;
-    if (isDatabase(spec_.kind)) {
-        texts = spec_.sql + '\0' + spec_.userName + '\0';
-        for (std::string_view rest = spec_.userClasses; !rest.empty();) {
-            const std::string_view name = rest.substr(0, rest.find(';'));
-            texts.append(name).push_back('\0');
-            rest.remove_prefix(std::min(name.size() + 1, rest.size()));
-        }
-        texts += '\0';
-    }
-    error = request(LoomDACommand::Open, texts);
+    TRY(request(LoomDACommand::Start));
+    for (const SourceSpec::Connection& connection : spec_.connections) TRY(addConnection(connection));
+    if (!isDatabase(spec_.kind)) return request(LoomDACommand::Open);
+    TRY(request(LoomDACommand::Open, databaseTexts(spec_)));
     std::vector<FieldDescription> fields;
-    if (error == MessageId::None && isDatabase(spec_.kind)) error = describe(fields);
-    return error == MessageId::None && !fitsPipe(fields) ? MessageId::PipeNotInitialized : error;
+    TRY(describe(fields));
+    return fitsPipe(fields) ? MessageId::None : MessageId::PipeNotInitialized;
+}
+
+Outcome ProcessReader::addConnection(const SourceSpec::Connection& connection) {
+    ++request_.connection;
+    const bool fits = setField(request_.connectionName, connection.name) &&
+                      setField(request_.connectionType, connection.type) &&
+                      setField(request_.connectionText, connection.text);
+    const Outcome error = fits ? request(LoomDACommand::AddConnection) : MessageId::PipeNotInitialized;
+    explicit_bzero(request_.connectionText, sizeof request_.connectionText);
+    return error;
 }
 
 Outcome ProcessReader::describe(std::vector<FieldDescription>& fields) {

@@ -37,6 +37,7 @@ class ProcessReader final : public SourceReader {
 
     Outcome start();
     Outcome openSource();
+    Outcome addConnection(const SourceSpec::Connection& connection);
     Outcome request(LoomDACommand command, std::string_view extra = {});
     Outcome readReply();
     Outcome messageOf(std::int32_t status) const;

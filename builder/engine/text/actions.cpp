@@ -169,52 +169,68 @@ void autoDesign(Reader& reader) {
     reader.check(ILAutoDesign());
 }
 
-// generatedatedimension "Dates" levelyear Need levelmonth All
-void generateDates(Reader& reader) {
-    const auto dimension = reader.need<Dimension>(reader.reference(), Target::Dimension);
-    constexpr struct {
-        Keyword keyword;
-        DateSlot slot;
-        DateFunction function;
-    } Slots[] = {{Keyword::LevelYear, YearSlot, DateFunction::Year},
-                 {Keyword::LevelQuarter, QuarterSlot, DateFunction::Quarter},
-                 {Keyword::LevelMonth, MonthSlot, DateFunction::Month},
-                 {Keyword::LevelWeek, WeekSlot, DateFunction::Week},
-                 {Keyword::LevelDay, DaySlot, DateFunction::Day}};
+constexpr struct {
+    Keyword keyword;
+    DateSlot slot;
+    DateFunction function;
+} DateLevels[] = {{Keyword::LevelYear, YearSlot, DateFunction::Year},
+                  {Keyword::LevelQuarter, QuarterSlot, DateFunction::Quarter},
+                  {Keyword::LevelMonth, MonthSlot, DateFunction::Month},
+                  {Keyword::LevelWeek, WeekSlot, DateFunction::Week},
+                  {Keyword::LevelDay, DaySlot, DateFunction::Day}};
+
+struct GivenDates {
     DatePattern pattern;
-    pattern.generation.fill(DateGeneration::None);
-    std::array<bool, DateSlots> given{};
+    std::array<bool, DateSlots> given{};  // by the statement
+};
+
+GivenDates readDates(Reader& reader) {
+    GivenDates dates;
+    dates.pattern.generation.fill(DateGeneration::None);
     for (bool any = true; any;) {
         any = false;
-        for (const auto& [keyword, slot, function] : Slots) {
+        for (const auto& [keyword, slot, function] : DateLevels) {
             if (!reader.take(keyword)) continue;
-            any = given[slot] = true;
+            any = dates.given[slot] = true;
             DateGeneration generation = DateGeneration::Need;
             if (const auto code = codeOf(MessageId::KeywordsDateGenerations, reader.peekKeyword())) {
                 generation = static_cast<DateGeneration>(*code);
                 reader.take();
             }
-            pattern.generation[slot] = generation;
-            if (generation != DateGeneration::None) pattern.functions[slot] = function;
+            dates.pattern.generation[slot] = generation;
+            if (generation != DateGeneration::None) dates.pattern.functions[slot] = function;
         }
     }
+    return dates;
+}
+
+// Levels that are there already take the new setting, so that a script can make its dates again and again. What is left
+// of the pattern is to be made.
+Outcome adjustDateLevels(Ref<Category> drillPath, GivenDates& dates) {
+    for (Ref<Level> level; (level = DrillNextLevel(drillPath, level));)
+        for (const auto& [keyword, slot, function] : DateLevels) {
+            if (!dates.given[slot] || level->dateFunction != function) continue;
+            LevelSettings settings = levelSettings(level);
+            settings.dateGeneration = std::exchange(dates.pattern.generation[slot], DateGeneration::None);
+            dates.pattern.functions[slot] = {};
+            TRY(LevelOk(level, settings));
+        }
+    return MessageId::None;
+}
+
+// generatedatedimension "Dates" levelyear Need levelmonth All
+void generateDates(Reader& reader) {
+    const auto dimension = reader.need<Dimension>(reader.reference(), Target::Dimension);
+    GivenDates dates = readDates(reader);
     reader.complete();
     reader.check(allOrNothing([&] {
         TRY(completeDimension(dimension));
         const Ref<Category> path = RootPrimaryDrill(dimension->root);
-        // Levels that are there already take the new setting, so that a script can make its dates again and again.
-        for (Ref<Level> level; (level = DrillNextLevel(path, level));)
-            for (const auto& [keyword, slot, function] : Slots) {
-                if (!given[slot] || level->dateFunction != function) continue;
-                LevelSettings settings = levelSettings(level);
-                settings.dateGeneration = std::exchange(pattern.generation[slot], DateGeneration::None);
-                pattern.functions[slot] = {};
-                TRY(LevelOk(level, settings));
-            }
-        const bool anyNew = std::ranges::any_of(pattern.functions, [](DateFunction f) { return f != DateFunction{}; });
-        if (!anyNew) return DimensionGenerateDates(dimension, 0, 0);
+        TRY(adjustDateLevels(path, dates));
+        const auto isNew = [](DateFunction function) { return function != DateFunction{}; };
+        if (std::ranges::none_of(dates.pattern.functions, isNew)) return DimensionGenerateDates(dimension, 0, 0);
         return DimensionDateLevels(dimension, DimensionNextAssociation(dimension, {}), dimension->earliestDate,
-                                   dimension->latestDate, pattern, path, true);
+                                   dimension->latestDate, dates.pattern, path, true);
     }));
 }
 

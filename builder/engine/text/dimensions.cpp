@@ -240,6 +240,24 @@ Ref<Level> makeLevel(Reader& reader, ObjectId id, const LevelPlace& place) {
     return meets ? LevelCreateBeforeInDrill(id, path, joining) : LevelCreateAfterInDrill(id, path);
 }
 
+// The first path is the one whose order and name count where none is given, so their order stays, too.
+Outcome layOnDrillPaths(Ref<Level> level, const std::vector<Ref<Object>>& paths) {
+    if (!isA<Level>(level.number)) return MessageId::None;
+    std::vector<Ref<DrillMembership>> order;
+    for (const Ref<Object> one : paths) {
+        const Ref<Category> path = as<Category>(one);
+        if (!path) continue;
+        if (path->dimension != level->dimension) return MessageId::SilentCancel;
+        if (!LevelOnDrill(level, path)) TRY(LevelAddToDrill(level, path));
+        const Ref<DrillMembership> place = membershipOf(level, path);
+        if (std::ranges::find(order, place) == order.end()) order.push_back(place);
+    }
+    for (Ref<DrillMembership> place : membershipsOf.of(level))
+        if (std::ranges::find(order, place) == order.end()) order.push_back(place);
+    membershipsOf.arrange(level, order);
+    return MessageId::None;
+}
+
 void applyLevel(Reader& reader, Ref<Level> level, LevelText& text, StatementForm form) {
     // A level with a weekly last rank was written as one of days.
     constexpr std::uint16_t WeekRank = 40, DayRank = 50;
@@ -264,28 +282,9 @@ void applyLevel(Reader& reader, Ref<Level> level, LevelText& text, StatementForm
             settings.share = ObjectUniqueId(target);
             return LevelOk(level, settings);
         });
-    if (level->status != text.status) {
-        // Its categories come later.
-        edit(level).status = text.status;
-    }
-    // The first path is the one whose order and name count where none is given, so their order stays, too.
-    reader.bindAll(text.drillPaths, Target::DrillPath, [level](const std::vector<Ref<Object>>& found) -> Outcome {
-        if (!isA<Level>(level.number)) return MessageId::None;
-        std::vector<Ref<DrillMembership>> order;
-        for (const Ref<Object> one : found) {
-            const Ref<Category> path = as<Category>(one);
-            if (!path) continue;
-            if (path->dimension != level->dimension) return MessageId::SilentCancel;
-            if (!LevelOnDrill(level, path)) TRY(LevelAddToDrill(level, path));
-            if (const Ref<DrillMembership> place = membershipOf(level, path);
-                std::ranges::find(order, place) == order.end())
-                order.push_back(place);
-        }
-        for (Ref<DrillMembership> place : membershipsOf.of(level))
-            if (std::ranges::find(order, place) == order.end()) order.push_back(place);
-        membershipsOf.arrange(level, order);
-        return MessageId::None;
-    });
+    if (level->status != text.status) edit(level).status = text.status;  // its categories come later
+    reader.bindAll(text.drillPaths, Target::DrillPath,
+                   [level](const std::vector<Ref<Object>>& paths) { return layOnDrillPaths(level, paths); });
 }
 
 void readLevel(Reader& reader, StatementForm form) {

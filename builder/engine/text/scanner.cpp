@@ -277,26 +277,48 @@ void Scanner::refuseText(const TextToken& token, std::uint32_t line, bool closed
     stop(tooLong ? MessageId::ImportStringTooLong : MessageId::ImportOpenQuote, line, token.text.substr(0, end));
 }
 
+// "7Only" begins with a digit but is a word.
+bool Scanner::readWordOfDigits(TextToken& token, std::size_t digits) {
+    const std::size_t length = wordLength();
+    if (typed_ || digits == 0 || length <= digits) return false;
+    std::string text;
+    for (std::size_t i = 0; i < length; ++i) text.push_back(static_cast<char>(look(i)));
+    const Keyword keyword = findKeyword(text);
+    if (keyword == Keyword::Unknown) return false;
+    advance(length);
+    token.kind = TokenKind::Word;
+    token.keyword = keyword;
+    return true;
+}
+
+namespace {
+
+// Gives a token the value of its digits. Whole numbers that are too large become the largest one.
+void evaluate(TextToken& token) {
+    std::string plain = token.text;
+    std::ranges::replace_if(
+        plain, [](char c) { return c == 'd' || c == 'D'; }, 'e');
+    if (plain.front() == '.') plain.insert(0, 1, '0');
+    constexpr auto Largest = ~std::uint64_t{0};
+    token.number = 0;
+    std::from_chars(plain.data(), plain.data() + plain.size(), token.number);
+    token.integer = 0;
+    if (token.kind == TokenKind::Real)
+        token.integer = token.number < 1.8e19 ? static_cast<std::uint64_t>(token.number) : Largest;
+    else if (std::from_chars(plain.data(), plain.data() + plain.size(), token.integer).ec != std::errc())
+        token.integer = Largest;
+}
+
+}  // namespace
+
 // Digits, a point and digits, and an exponent; a comma belongs to no number.
 void Scanner::readNumber(TextToken& token) {
-    // "7Only" begins with a digit but is a word.
-    const std::size_t word = wordLength();
-    std::size_t digits = 0;
-    while (isDigit(look(digits))) ++digits;
-    if (!typed_ && digits > 0 && word > digits) {
-        std::string text;
-        for (std::size_t i = 0; i < word; ++i) text.push_back(static_cast<char>(look(i)));
-        if (const Keyword keyword = findKeyword(text); keyword != Keyword::Unknown) {
-            advance(word);
-            token.kind = TokenKind::Word;
-            token.keyword = keyword;
-            return;
-        }
-    }
-    std::size_t size = digits;
-    bool real = false;
+    std::size_t size = 0;
+    while (isDigit(look(size))) ++size;
+    if (readWordOfDigits(token, size)) return;
+    token.kind = TokenKind::Integer;
     if (look(size) == '.') {
-        real = true;
+        token.kind = TokenKind::Real;
         for (++size; isDigit(look(size));) ++size;
     }
     const int letter = look(size);
@@ -304,24 +326,13 @@ void Scanner::readNumber(TextToken& token) {
         std::size_t exponent = size + 1;
         if (look(exponent) == '+' || look(exponent) == '-') ++exponent;
         if (isDigit(look(exponent))) {
-            real = true;
+            token.kind = TokenKind::Real;
             for (size = exponent; isDigit(look(size));) ++size;
         }
     }
     for (std::size_t i = 0; i < size; ++i) token.text.push_back(static_cast<char>(look(i)));
     advance(size);
-    std::string plain = token.text;
-    std::ranges::replace_if(
-        plain, [](char c) { return c == 'd' || c == 'D'; }, 'e');
-    if (plain.front() == '.') plain.insert(0, 1, '0');
-    token.kind = real ? TokenKind::Real : TokenKind::Integer;
-    token.number = 0;
-    std::from_chars(plain.data(), plain.data() + plain.size(), token.number);
-    token.integer = 0;
-    if (real)
-        token.integer = token.number < 1.8e19 ? static_cast<std::uint64_t>(token.number) : ~std::uint64_t{0};
-    else if (std::from_chars(plain.data(), plain.data() + plain.size(), token.integer).ec != std::errc())
-        token.integer = ~std::uint64_t{0};
+    evaluate(token);
 }
 
 // YYYY-MM-DD

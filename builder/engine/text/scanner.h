@@ -96,6 +96,7 @@ class Scanner {
     void include();
     void readText(TextToken& token);
     void readNumber(TextToken& token);
+    bool readWordOfDigits(TextToken& token, std::size_t digits);
     void readWord(TextToken& token);
     void readSign(TextToken& token);
     void readVerbatim(TextToken& token);

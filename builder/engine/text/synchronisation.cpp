@@ -88,16 +88,10 @@ void writeWith(Writer& writer, Keyword keyword, Ref<Object> object,
     writer.endStatement();
 }
 
-void writeUpdate(Writer& writer, Ref<Update> update) {
+// The order of one of the model's own lists.
+void writeModelList(Writer& writer, UpdateAction action) {
     const Ref<Application> model = session().application;
-    const Ref<Object> object = UniqueObject(update->object);
-    const Ref<Category> category = as<Category>(object);
-    const Ref<Level> level = as<Level>(object);
-    switch (update->action) {
-        case UpdateAction::Delete:
-            return writeDeletion(writer, update);
-        case UpdateAction::Make:
-            return writeObject(writer, Form, object);
+    switch (action) {
         case UpdateAction::UserClassList:
             for (Ref<UserClass> user : modelUserClasses.of(model)) writeUserClass(writer, StatementForm::Update, user);
             for (Ref<UserClass> user : modelUserClasses.of(model)) writeUserClassList(writer, Form, user);
@@ -112,53 +106,85 @@ void writeUpdate(Writer& writer, Ref<Update> update) {
             return writeList(writer, Keyword::DimensionListUpdate, modelDimensions, model);
         case UpdateAction::SignOnList:
             return writeList(writer, Keyword::SignonListUpdate, modelSignOns, model);
+        default:
+            return;
+    }
+}
+
+void writeCubeUsers(Writer& writer, Ref<CubeDefinition> cube) {
+    writer.word(Keyword::DimvaultUserListUpdate);
+    writer.word(Keyword::Cube);
+    writer.reference(cube);
+    writer.word(Keyword::StartList);
+    for (Ref<UserReference> user; (user = CubyNextUserRef(cube, user));) writer.reference(user->user);
+    writer.word(Keyword::EndList);
+    writer.endStatement();
+}
+
+// The order of the list in which an object stands.
+void writeListAround(Writer& writer, Ref<Object> object) {
+    if (const Ref<View> view = as<View>(object))
+        writeList(writer, Keyword::ViewListUpdate, viewsOf, view->dimension, Keyword::Dimension);
+    if (const Ref<Column> column = as<Column>(object))
+        writeList(writer, Keyword::ColumnListUpdate, columnsOf, column->query, Keyword::DataSource);
+    if (const Ref<Cube> cube = as<Cube>(object); cube && cube->group)
+        writeList(writer, Keyword::CubeGroupCubeListUpdate, cubesOf, cube->group, Keyword::CubeGroup);
+}
+
+void writeCategoryUpdate(Writer& writer, UpdateAction action, Ref<Category> category) {
+    if (!category) return;
+    if (action == UpdateAction::CategoryJoin)
+        return writeWith(writer, Keyword::CatJoin, category, {{Keyword::Parent, CategoryParent(category)}});
+    writer.word(Keyword::CatMorph);
+    writer.reference(category);
+    writer.word(Keyword::CatType);
+    writer.item(MessageId::KeywordsCategoryKinds, static_cast<unsigned>(category->kind));
+    writer.endStatement();
+}
+
+void writeLevelMove(Writer& writer, UpdateAction action, Ref<Level> level) {
+    if (!level) return;
+    if (action == UpdateAction::LevelNewDrill)
+        return writeWith(writer, Keyword::LevelNewDrill, level,
+                         {{Keyword::Drill, LevelDrill(level)}, {Keyword::Child, level->next}});
+    const bool before = action == UpdateAction::LevelMoveBefore;
+    const Ref<Level> neighbour = before ? Ref<Level>(level->next) : LevelPreviousLevel(level);
+    if (!neighbour) return;
+    if (before)
+        writeWith(writer, Keyword::LevelMoveBefore, level,
+                  {{Keyword::Drill, LevelDrill(level)}, {Keyword::Child, neighbour}});
+    else
+        writeWith(writer, Keyword::LevelMoveAfter, level, {{Keyword::Child, neighbour}});
+    writeObject(writer, Form, level);  // a move ends its sorting
+}
+
+void writeUpdate(Writer& writer, Ref<Update> update) {
+    const Ref<Object> object = UniqueObject(update->object);
+    switch (update->action) {
+        case UpdateAction::Delete:
+            return writeDeletion(writer, update);
+        case UpdateAction::Make:
+            return writeObject(writer, Form, object);
+        case UpdateAction::UserClassList:
+        case UpdateAction::CubeList:
+        case UpdateAction::SourceList:
+        case UpdateAction::MeasureList:
+        case UpdateAction::DimensionList:
+        case UpdateAction::SignOnList:
+            return writeModelList(writer, update->action);
         case UpdateAction::CategoryKind:
-            if (!category) return;
-            writer.word(Keyword::CatMorph);
-            writer.reference(category);
-            writer.word(Keyword::CatType);
-            writer.item(MessageId::KeywordsCategoryKinds, static_cast<unsigned>(category->kind));
-            return writer.endStatement();
         case UpdateAction::CategoryJoin:
-            if (!category) return;
-            return writeWith(writer, Keyword::CatJoin, category, {{Keyword::Parent, CategoryParent(category)}});
+            return writeCategoryUpdate(writer, update->action, as<Category>(object));
         case UpdateAction::LevelMoveBefore:
-            if (!level || !level->next) return;
-            writeWith(writer, Keyword::LevelMoveBefore, level,
-                      {{Keyword::Drill, LevelDrill(level)}, {Keyword::Child, level->next}});
-            return writeObject(writer, Form, level);  // a move ends its sorting
         case UpdateAction::LevelMoveAfter:
-            if (const Ref<Level> above = level ? LevelPreviousLevel(level) : Ref<Level>()) {
-                writeWith(writer, Keyword::LevelMoveAfter, level, {{Keyword::Child, above}});
-                writeObject(writer, Form, level);
-            }
-            return;
         case UpdateAction::LevelNewDrill:
-            if (!level) return;
-            return writeWith(writer, Keyword::LevelNewDrill, level,
-                             {{Keyword::Drill, LevelDrill(level)}, {Keyword::Child, level->next}});
+            return writeLevelMove(writer, update->action, as<Level>(object));
         case UpdateAction::ViewList:
-            if (const Ref<View> view = as<View>(object))
-                writeList(writer, Keyword::ViewListUpdate, viewsOf, view->dimension, Keyword::Dimension);
-            return;
         case UpdateAction::ColumnList:
-            if (const Ref<Column> column = as<Column>(object))
-                writeList(writer, Keyword::ColumnListUpdate, columnsOf, column->query, Keyword::DataSource);
-            return;
         case UpdateAction::CubeGroupCubeList:
-            if (const Ref<Cube> cube = as<Cube>(object); cube && cube->group)
-                writeList(writer, Keyword::CubeGroupCubeListUpdate, cubesOf, cube->group, Keyword::CubeGroup);
-            return;
+            return writeListAround(writer, object);
         case UpdateAction::CubeUserList:
-            if (const Ref<CubeDefinition> cube = as<CubeDefinition>(object)) {
-                writer.word(Keyword::DimvaultUserListUpdate);
-                writer.word(Keyword::Cube);
-                writer.reference(cube);
-                writer.word(Keyword::StartList);
-                for (Ref<UserReference> user; (user = CubyNextUserRef(cube, user));) writer.reference(user->user);
-                writer.word(Keyword::EndList);
-                writer.endStatement();
-            }
+            if (const Ref<CubeDefinition> cube = as<CubeDefinition>(object)) writeCubeUsers(writer, cube);
             return;
         case UpdateAction::WholeModel:
             return MdlWriteMakeModel(writer);

@@ -141,7 +141,8 @@ class Crosstab final : public Frame {
     DropOffer offer(const Landing& target, grid::Insert how, const Dragged& dragged);
 
     // ---- Keys
-    Hit current() const;  // the heading or cell that is current; it may be out of sight
+    Hit current() const;              // the heading or cell that is current; it may be out of sight
+    bool keyInPlace(const Key& key);  // one that doesn't go anywhere
     void step(grid::AxisId axis, grid::Position by);
     void stepAcross(grid::AxisId headings, int by);
 

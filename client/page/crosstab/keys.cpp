@@ -16,6 +16,35 @@ namespace {
 
 constexpr Position ToTheEnd = std::numeric_limits<Position>::max() / 2;
 
+struct Steps {
+    Position rows = 0, columns = 0;
+};
+
+// How far a key goes from the current cell; none for keys that don't go anywhere.
+std::optional<Steps> stepsOf(const Key& key, Steps page) {
+    const bool isControl = key.keys & Qt::ControlModifier, isAlt = key.keys & Qt::AltModifier;
+    switch (key.key) {
+        case Qt::Key_Up:
+            return Steps{-1, 0};
+        case Qt::Key_Down:
+            return Steps{1, 0};
+        case Qt::Key_Left:
+            return Steps{0, -1};
+        case Qt::Key_Right:
+            return Steps{0, 1};
+        case Qt::Key_PageUp:
+            return isAlt ? Steps{0, -page.columns} : Steps{-page.rows, 0};
+        case Qt::Key_PageDown:
+            return isAlt ? Steps{0, page.columns} : Steps{page.rows, 0};
+        case Qt::Key_Home:
+            return Steps{isControl ? -ToTheEnd : 0, -ToTheEnd};
+        case Qt::Key_End:
+            return Steps{isControl ? ToTheEnd : 0, ToTheEnd};
+        default:
+            return {};
+    }
+}
+
 }  // namespace
 
 Hit Crosstab::current() const {
@@ -33,41 +62,30 @@ bool Crosstab::key(const Key& key) {
         const auto& lines = layout_.side(axis).lines;
         return std::max(1, static_cast<Position>(std::ranges::count(lines, Part::Members, &Line::part)) - 1);
     };
-    const bool isControl = key.keys & Qt::ControlModifier;
-    struct {
-        Position rows = 0, columns = 0;
-    } by;
+    const std::optional<Steps> by = stepsOf(key, {inSight(AxisId::Rows), inSight(AxisId::Columns)});
+    if (!by) return keyInPlace(key);
+    const bool isToEnds = key.key == Qt::Key_Home || key.key == Qt::Key_End;
+    if (isToEnds && key.keys & Qt::ControlModifier) {  // also from a heading
+        report().setCurrent({AxisId::Rows, view(AxisId::Rows).position(0), 0});
+        report().setCurrent({AxisId::Columns, view(AxisId::Columns).position(0), 0});
+    }
+    if (by->rows != 0) step(AxisId::Rows, by->rows);
+    if (by->columns != 0) step(AxisId::Columns, by->columns);
+    // The last one may be a total that stays in sight; who goes to the end wants to see what stands before it.
+    if (by->rows == ToTheEnd) page().scrollTo(Direction::Down, scrolling(Direction::Down).most);
+    if (by->columns == ToTheEnd) page().scrollTo(Direction::Across, scrolling(Direction::Across).most);
+    if (!(key.keys & Qt::ShiftModifier))
+        anchor_ = current();
+    else if (anchor_)
+        extendTo(current());
+    return true;
+}
+
+bool Crosstab::keyInPlace(const Key& key) {
     switch (key.key) {
-        case Qt::Key_Up:
-            by.rows = -1;
-            break;
-        case Qt::Key_Down:
-            by.rows = 1;
-            break;
-        case Qt::Key_Left:
-            by.columns = -1;
-            break;
-        case Qt::Key_Right:
-            by.columns = 1;
-            break;
-        case Qt::Key_PageUp:
-        case Qt::Key_PageDown: {
-            const Position way = key.key == Qt::Key_PageUp ? -1 : 1;
-            if (key.keys & Qt::AltModifier)
-                by.columns = way * inSight(AxisId::Columns);
-            else
-                by.rows = way * inSight(AxisId::Rows);
-            break;
-        }
-        case Qt::Key_Home:
-            by = {isControl ? -ToTheEnd : 0, -ToTheEnd};
-            break;
-        case Qt::Key_End:
-            by = {isControl ? ToTheEnd : 0, ToTheEnd};
-            break;
         case Qt::Key_Space:
             if (!current()) return false;
-            if (isControl)
+            if (key.keys & Qt::ControlModifier)
                 select(current(), !isSelected(current()));
             else
                 selectOnly(current());
@@ -82,20 +100,6 @@ bool Crosstab::key(const Key& key) {
         default:
             return false;
     }
-    if (isControl && (key.key == Qt::Key_Home || key.key == Qt::Key_End)) {  // also from a heading
-        report().setCurrent({AxisId::Rows, view(AxisId::Rows).position(0), 0});
-        report().setCurrent({AxisId::Columns, view(AxisId::Columns).position(0), 0});
-    }
-    if (by.rows != 0) step(AxisId::Rows, by.rows);
-    if (by.columns != 0) step(AxisId::Columns, by.columns);
-    // The last one may be a total that stays in sight; who goes to the end wants to see what stands before it.
-    if (by.rows == ToTheEnd) page().scrollTo(Direction::Down, scrolling(Direction::Down).most);
-    if (by.columns == ToTheEnd) page().scrollTo(Direction::Across, scrolling(Direction::Across).most);
-    if (!(key.keys & Qt::ShiftModifier))
-        anchor_ = current();
-    else if (anchor_)
-        extendTo(current());
-    return true;
 }
 
 std::optional<Rect> Crosstab::currentPlace() const {

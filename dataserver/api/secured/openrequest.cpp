@@ -50,6 +50,107 @@ void wipe(std::optional<std::string>& secret) {
     if (secret) platform::wipe(*secret);
 }
 
+// Reads a request token by token.
+class RequestReader {
+  public:
+    explicit RequestReader(platform::StreamReader& stream) : stream_(stream) {}
+
+    // Nothing when something doesn't belong into a request.
+    std::optional<SecuredRequest> read() {
+        while (good_) {
+            const unsigned token = stream_.getToken();
+            if (token == TokenEnd && !request_.source.empty()) return std::move(request_);
+            if (!takeSignOn(token) && !takeOption(token)) return std::nullopt;
+        }
+        return std::nullopt;
+    }
+
+  private:
+    // These two tell whether the token is one of theirs.
+    bool takeSignOn(unsigned token) {
+        switch (token) {
+            case TokenSignOn:
+                credential(Credential::Kind::SignOn);
+                text(request_.credential.password);
+                return true;
+            case TokenTicket:
+                credential(Credential::Kind::Ticket);
+                return true;
+            case TokenCertificate:
+                credential(Credential::Kind::Certificate);
+                number();
+                request_.credential.userClass = number();
+                return true;
+            case TokenUserClass:
+                text(request_.userClass);
+                return true;
+            case TokenNamespace:
+                text(request_.nameSpace);
+                return true;
+            case TokenDatabaseSignOn:
+                text(request_.databaseUser.emplace());
+                text(request_.databasePassword.emplace());
+                return true;
+            case TokenCubePassword:
+                text(request_.cubePassword.emplace());
+                return true;
+            default:
+                return false;
+        }
+    }
+
+    bool takeOption(unsigned token) {
+        switch (token) {
+            case TokenSource:
+                text(request_.source);
+                return true;
+            case TokenArgument:
+                request_.argument = reinterpret_cast<void*>(std::uintptr_t{number()});
+                return true;
+            case TokenClassesToDriver:
+                classesAsked_ = stream_.peekToken() == TokenClasses;
+                return true;
+            case TokenAfterClasses:
+                return classesAsked_;
+            case TokenClasses:
+            case TokenNoPrompt:
+                return true;
+            case TokenForgetDirectory:
+                return request_.forgetsDirectory = true;
+            case TokenOpenOnly:
+                request_.mode = OpenMode::OpenOnly;
+                return true;
+            case TokenWithoutClasses:
+                request_.mode = OpenMode::WithoutClasses;
+                return true;
+            case TokenWithOpenText:
+                request_.mode = OpenMode::WithOpenText;
+                return true;
+            case TokenOpenValue:
+                request_.openValue = number();
+                return true;
+            default:
+                return false;
+        }
+    }
+
+    void credential(Credential::Kind kind) {
+        request_.credential.kind = kind;
+        text(request_.credential.name);
+    }
+    void text(std::string& target) { good_ = good_ && stream_.getString(target) == StreamStatus::Ok; }
+    std::uint32_t number() {
+        std::uint32_t value = 0;
+        good_ = good_ && stream_.getUnsigned(value) == StreamStatus::Ok;
+        return value;
+    }
+
+    platform::StreamReader& stream_;
+    SecuredRequest request_;
+    bool classesAsked_ = false;
+    bool good_ = true;
+};
+
 }  // namespace
 
 SecuredRequest::~SecuredRequest() {
@@ -73,82 +174,7 @@ std::optional<SecuredRequest> readRequest(const std::uint8_t* message) {
     constexpr std::uint8_t grammar = 7;
     auto stream = platform::StreamReader::fromPointer(message);
     if (stream.checkHeader(grammar, 1) != StreamStatus::Ok) return std::nullopt;
-
-    SecuredRequest request;
-    std::uint32_t number = 0;
-    bool classesAsked = false;
-    bool good = true;
-    const auto text = [&](std::string& target) { good = good && stream.getString(target) == StreamStatus::Ok; };
-    const auto value = [&](std::uint32_t& target) { good = good && stream.getUnsigned(target) == StreamStatus::Ok; };
-    const auto credential = [&](Credential::Kind kind) {
-        request.credential.kind = kind;
-        text(request.credential.name);
-    };
-    while (good) {
-        switch (stream.getToken()) {
-            case TokenSource:
-                text(request.source);
-                break;
-            case TokenArgument:
-                value(number);
-                request.argument = reinterpret_cast<void*>(std::uintptr_t{number});
-                break;
-            case TokenSignOn:
-                credential(Credential::Kind::SignOn);
-                text(request.credential.password);
-                break;
-            case TokenTicket:
-                credential(Credential::Kind::Ticket);
-                break;
-            case TokenCertificate:
-                credential(Credential::Kind::Certificate);
-                value(number);
-                value(request.credential.userClass);
-                break;
-            case TokenUserClass:
-                text(request.userClass);
-                break;
-            case TokenNamespace:
-                text(request.nameSpace);
-                break;
-            case TokenDatabaseSignOn:
-                text(request.databaseUser.emplace());
-                text(request.databasePassword.emplace());
-                break;
-            case TokenCubePassword:
-                text(request.cubePassword.emplace());
-                break;
-            case TokenClassesToDriver:
-                classesAsked = stream.peekToken() == TokenClasses;
-                break;
-            case TokenAfterClasses:
-                good = classesAsked;
-                break;
-            case TokenClasses:
-            case TokenNoPrompt:
-                break;
-            case TokenForgetDirectory:
-                request.forgetsDirectory = true;
-                break;
-            case TokenOpenOnly:
-                request.mode = OpenMode::OpenOnly;
-                break;
-            case TokenWithoutClasses:
-                request.mode = OpenMode::WithoutClasses;
-                break;
-            case TokenWithOpenText:
-                request.mode = OpenMode::WithOpenText;
-                break;
-            case TokenOpenValue:
-                value(request.openValue);
-                break;
-            case TokenEnd:
-                return request.source.empty() ? std::nullopt : std::optional(std::move(request));
-            default:
-                good = false;
-        }
-    }
-    return std::nullopt;
+    return RequestReader(stream).read();
 }
 
 std::uint8_t* writeReport(const OpenReport& report, OpenMode mode) {

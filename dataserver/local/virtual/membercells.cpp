@@ -218,6 +218,26 @@ MemberCells::Located MemberCells::locate(std::size_t member, std::span<const Row
     return found;
 }
 
+// What a query asks for, in the member's terms; nothing when the member has no rows for it.
+Result<std::optional<std::vector<Coordinate>>> MemberCells::coordinatesIn(std::size_t number, CubeConnection& cube,
+                                                                          const RowQuery& query, Located& located) {
+    std::vector<Coordinate> coordinates;
+    for (const std::uint32_t id : query.categories) {
+        const bool own = wantsOwnRows(query, id);
+        Place& place = located.places[own].at(id);
+        if (!place.coordinate) TRY(findPeriods(number, cube, place));
+        if (place.everywhere) continue;
+        if (!place.coordinate) {
+            if (own) TRY(findFiledAbove(number, cube, place.ids));
+            if (place.ids.empty()) return std::nullopt;
+            place.coordinate = TRY(coordinateAt(cube, place.ids));
+            place.coordinate->ownRows = own;
+        }
+        coordinates.push_back(*place.coordinate);
+    }
+    return coordinates;
+}
+
 template <class Use, class Deny>
 Result<> MemberCells::inMember(std::size_t number, std::span<const RowQuery> queries, Use use, Deny deny) {
     // First without the member: many queries leave it out.
@@ -228,7 +248,6 @@ Result<> MemberCells::inMember(std::size_t number, std::span<const RowQuery> que
     CubeConnection& cube = *opened;
     MeasureRows& measures = cellsOf(cube).measures();
 
-    std::unordered_map<std::uint32_t, Coordinate> coordinates[2];
     for (const std::size_t i : located.asked) {
         const RowQuery& query = queries[i];
         const auto column = columnOf(query.column);
@@ -236,24 +255,9 @@ Result<> MemberCells::inMember(std::size_t number, std::span<const RowQuery> que
         CellRequest request;
         request.measure = cube.measures.indexOf(cube_.measures[column->measure].id);
         if (request.measure == cube.measures.size()) continue;
-        bool anywhere = true;
-        for (const std::uint32_t id : query.categories) {
-            const bool own = wantsOwnRows(query, id);
-            Place& place = located.places[own].at(id);
-            if (place.everywhere) continue;
-            const auto [coordinate, isNew] = coordinates[own].try_emplace(id);
-            if (isNew) TRY(findPeriods(number, cube, place));
-            if (place.everywhere) continue;
-            if (isNew && own) TRY(findFiledAbove(number, cube, place.ids));
-            anywhere = anywhere && !place.ids.empty();
-            if (!anywhere) break;
-            if (isNew) {
-                coordinate->second = TRY(coordinateAt(cube, place.ids));
-                coordinate->second.ownRows = own;
-            }
-            request.coordinates.push_back(coordinate->second);
-        }
-        if (!anywhere) continue;
+        auto coordinates = TRY(coordinatesIn(number, cube, query, located));
+        if (!coordinates) continue;
+        request.coordinates = std::move(*coordinates);
         auto mine = measures.rowsOf(request);
         if (!mine) continue;
         const auto& columns = measures.columnsOf(request.measure);

@@ -10,6 +10,7 @@
 #include <utility>
 #include <vector>
 
+#include "dataserver/local/engine/cellrequest.h"
 #include "dataserver/local/engine/storedcells.h"
 #include "dataserver/local/virtual/unitedcategories.h"
 
@@ -57,7 +58,8 @@ class MemberCells {
     struct Place {
         bool everywhere = false;
         std::vector<std::uint32_t> ids;
-        std::vector<std::uint32_t> periods;  // above the member's head; rows filed further up don't count there
+        std::vector<std::uint32_t> periods;    // above the member's head; rows filed further up don't count there
+        std::optional<Coordinate> coordinate;  // made when a query first needs it
 
         bool isNowhere() const { return !everywhere && ids.empty() && periods.empty(); }
     };
@@ -81,6 +83,8 @@ class MemberCells {
     Result<const std::vector<std::uint32_t>*> allFiledAbove(std::size_t member, CubeConnection& cube);
     Result<> findPeriods(std::size_t member, CubeConnection& cube, Place& place);
     Result<> findFiledAbove(std::size_t member, CubeConnection& cube, std::vector<std::uint32_t>& places);
+    Result<std::optional<std::vector<Coordinate>>> coordinatesIn(std::size_t member, CubeConnection& cube,
+                                                                 const RowQuery& query, Located& located);
     std::optional<ColumnPlace> columnOf(std::uint32_t owner);
 
     // Calls use(connection, query in the member's terms, number of the query, whether the columns agree), and

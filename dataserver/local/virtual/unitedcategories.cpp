@@ -95,54 +95,62 @@ Result<bool> UnitedCategories::mayHold(const Gathered& one, const Member& member
 // Looks a category up in a member, and puts what it finds in the terms of the virtual cube.
 Result<> UnitedCategories::gather(Gathered& one, std::uint16_t number, CubeConnection& cube) const {
     const Member& member = members_[number];
-    const bool isHead = one.id == member.head;
-    const std::uint32_t id = isHead ? member.anchor : one.id;
-    auto found = TRY(read(cube, id));
+    auto found = TRY(read(cube, one.id == member.head ? member.anchor : one.id));
     if (!found && !one.own) return {};
     const std::uint32_t dimension = found ? found->record.dimension : one.own->record.dimension;
     if ((one.own || !one.parts.empty()) && one.first().record.dimension != dimension)
         return fail(Error::MemberDiffers, Location::VirtualCube, one.id,
                     member.source + " has category " + std::to_string(one.id) + " in another dimension.");
-    if (members_.isShared(dimension)) {
-        const std::size_t place = cube_.dimensions.indexOf(dimension);
-        const std::uint32_t root = cube_.dimensions[place].root, its = member.roots[place];
-        if (one.id == root && its != root) {  // a root that only members have hangs below the control cube's
-            KnownCategory joined = *one.own;
-            for (auto& list : joined.relatives) list.clear();
-            joined.relatives[Children] = {its};
-            joined.texts.clear();
-            one.parts.emplace_back(number, std::move(joined));
-            return {};
-        }
-        if (!found) return {};
-        if (one.id == its && its != root) found->relatives[Parents] = {root};
-        one.parts.emplace_back(number, std::move(*found));
-        return {};
+    bool counts = false;
+    if (members_.isShared(dimension))
+        counts = fitShared(one, member, dimension, found);
+    else if (found && members_.isTime(dimension))
+        counts = TRY(fitPeriod(one, member, cube, *found));
+    if (counts) one.parts.emplace_back(number, std::move(*found));
+    return {};
+}
+
+// What a member has of a category in a dimension that all of them share. False: nothing.
+bool UnitedCategories::fitShared(const Gathered& one, const Member& member, std::uint32_t dimension,
+                                 Found& found) const {
+    const std::size_t place = cube_.dimensions.indexOf(dimension);
+    const std::uint32_t root = cube_.dimensions[place].root, its = member.roots[place];
+    if (one.id == root && its != root) {  // a root that only members have hangs below the control cube's
+        found = *one.own;
+        for (auto& list : found->relatives) list.clear();
+        found->relatives[Children] = {its};
+        found->texts.clear();
+    } else if (found && one.id == its && its != root) {
+        found->relatives[Parents] = {root};
     }
-    if (!found || !members_.isTime(dimension)) return {};
-    if (one.own && holdsOthers(one.own->record) && isSpecial(found->record)) {
+    return found.has_value();
+}
+
+// The same for periods, of which each member has its own below its head.
+Result<bool> UnitedCategories::fitPeriod(const Gathered& one, const Member& member, CubeConnection& cube,
+                                         KnownCategory& found) const {
+    if (one.own && holdsOthers(one.own->record) && isSpecial(found.record)) {
         // It may hold periods that the control cube doesn't know.
         std::vector<std::uint32_t> more;
-        for (const std::uint32_t held : found->relatives[Children]) {
+        for (const std::uint32_t held : found.relatives[Children]) {
             auto below = TRY(cube.links.isBelow(member.anchor, held));
             if (below && held != member.anchor) more.push_back(held);
         }
-        for (auto& list : found->relatives) list.clear();
-        found->relatives[Children] = std::move(more);
-        found->texts.clear();
-    } else if (isHead) {
+        for (auto& list : found.relatives) list.clear();
+        found.relatives[Children] = std::move(more);
+        found.texts.clear();
+        return true;
+    }
+    if (one.id == member.head) {
         // What is above the head is the control cube's.
         for (const Link link : {Link::Main, Link::Alternate})
-            found->relatives[KnownCategory::listOf(Direction::Up, link)].clear();
-        found->texts.clear();
-    } else {
-        if (id == member.anchor) return {};
-        auto below = TRY(cube.links.isBelowByAnyLink(member.anchor, id));
-        if (!below) return {};
-        for (auto& list : found->relatives) std::ranges::replace(list, member.anchor, member.head);
+            found.relatives[KnownCategory::listOf(Direction::Up, link)].clear();
+        found.texts.clear();
+        return true;
     }
-    one.parts.emplace_back(number, std::move(*found));
-    return {};
+    if (one.id == member.anchor) return false;
+    for (auto& list : found.relatives) std::ranges::replace(list, member.anchor, member.head);
+    return cube.links.isBelowByAnyLink(member.anchor, one.id);
 }
 
 // The lists come in the order in which they count.

@@ -77,6 +77,8 @@ class UnitedCategories {
     Result<Found> read(CubeConnection& cube, std::uint32_t id) const;
     Result<bool> mayHold(const Gathered& one, const Member& member) const;
     Result<> gather(Gathered& one, std::uint16_t number, CubeConnection& cube) const;
+    bool fitShared(const Gathered& one, const Member& member, std::uint32_t dimension, Found& found) const;
+    Result<bool> fitPeriod(const Gathered& one, const Member& member, CubeConnection& cube, KnownCategory& found) const;
     KnownCategory unite(Gathered&& all);
     void uniteRelatives(const Gathered& all, KnownCategory& united);
     void uniteRights(const Gathered& all, KnownCategory& united) const;

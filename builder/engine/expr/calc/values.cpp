@@ -264,13 +264,16 @@ std::string_view withoutTime(std::string_view text) {
     return isBehindDate && hasMinutes && isTime ? text.substr(0, hour - 1) : text;
 }
 
-std::optional<std::uint32_t> parseDate(std::string_view text, std::string_view order, int centuryBreak) {
-    text = withoutTime(text);
-    if (!text.empty() && text.find_first_not_of('0') == text.npos) return 0;
-
-    // Runs of digits or of letters. More than three never make a date.
-    std::array<std::string_view, 4> groups;
+// The runs of digits in a text, and months' names as digits.
+struct DigitGroups {
+    std::array<std::string_view, 4> texts{};  // more than three never make a date
     std::size_t count = 0;
+};
+
+// None when they can't make a date.
+std::optional<DigitGroups> digitGroups(std::string_view text, bool hasMonths) {
+    DigitGroups found;
+    auto& [groups, count] = found;
     for (std::size_t i = 0; i < text.size();) {
         const std::size_t begin = i;
         while (i < text.size() && isDigit(text[i])) ++i;
@@ -282,15 +285,25 @@ std::optional<std::uint32_t> parseDate(std::string_view text, std::string_view o
         }
         groups[count] = text.substr(begin, i - begin);
         if (isName) {
-            if (order.find('M') == order.npos) return {};
+            if (!hasMonths) return {};
             groups[count] = monthDigits(groups[count]);
             if (groups[count].empty()) return {};
             if (count == 0 && text.find_first_of("0123456789") == text.npos) return {};
         }
         if (++count == groups.size()) return {};
     }
+    if (count == 0) return {};
+    return found;
+}
+
+std::optional<std::uint32_t> parseDate(std::string_view text, std::string_view order, int centuryBreak) {
+    text = withoutTime(text);
+    if (!text.empty() && text.find_first_not_of('0') == text.npos) return 0;
+    auto found = digitGroups(text, order.find('M') != order.npos);
+    if (!found) return {};
+    auto& [groups, count] = *found;
     const std::size_t given = order.find(' ') == order.npos ? 3 : order.find(' ');
-    if (count == 0 || count > given) return {};
+    if (count > given) return {};
     for (std::size_t part = given; part < 3; ++part) groups[count++] = "01";
 
     DateParts date;

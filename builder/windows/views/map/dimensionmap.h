@@ -99,6 +99,9 @@ class DimensionMap : public QAbstractScrollArea {
     void scrollNearEdge(QPoint onViewport);
     // Keys (mapkeys.cpp)
     bool useKey(int key, bool control, bool held);
+    bool enter(int key, bool control);
+    MapSpot above(MapSpot level) const;
+    MapSpot lowest(MapSpot from) const;
     MapSpot beside(MapSpot from, int step) const;
 
     MapOwner& owner_;

@@ -36,28 +36,36 @@ void DimensionMap::keyPressEvent(QKeyEvent* event) {
         event->ignore();
 }
 
+MapSpot DimensionMap::above(MapSpot level) const {
+    const std::vector<MapBox>& boxes = layout_.columns[level.column].boxes;
+    const auto found = std::ranges::find(boxes, level.box, &MapBox::below);
+    return {level.column, boxes[level.box].top ? -1 : static_cast<int>(found - boxes.begin())};
+}
+
+// On the same path; from a heading, on the last one.
+MapSpot DimensionMap::lowest(MapSpot from) const {
+    const std::vector<MapBox>& boxes = layout_.columns[from.column].boxes;
+    int box = from.box < 0 ? static_cast<int>(boxes.size()) - 1 : from.box;
+    while (box >= 0 && boxes[box].below >= 0) box = boxes[box].below;
+    return {from.column, box};
+}
+
+// A key while nothing is selected.
+bool DimensionMap::enter(int key, bool control) {
+    if (key == Qt::Key_Right && control && contents_.columns.empty()) return owner_.insertDimension(0), true;
+    const bool goesIn = key == Qt::Key_S || (!control && key >= Qt::Key_Left && key <= Qt::Key_Down);
+    if (!goesIn || contents_.columns.empty()) return false;
+    const bool isThere = last_ && last_.column < static_cast<int>(contents_.columns.size());
+    setSelected({isThere ? last_.column : 0, -1});
+    return true;
+}
+
 // False: the key means nothing here. A key that is held goes from item to item, but inserts nothing.
 bool DimensionMap::useKey(int key, bool control, bool held) {
     const MapSpot at = current();
-    if (!at) {
-        if (key == Qt::Key_Right && control && contents_.columns.empty()) return owner_.insertDimension(0), true;
-        const bool goesIn = key == Qt::Key_S || (!control && key >= Qt::Key_Left && key <= Qt::Key_Down);
-        if (!goesIn || contents_.columns.empty()) return false;
-        setSelected(last_ && last_.column < static_cast<int>(contents_.columns.size()) ? MapSpot{last_.column, -1}
-                                                                                       : MapSpot{0, -1});
-        return true;
-    }
+    if (!at) return enter(key, control);
     const std::vector<MapBox>& boxes = layout_.columns[at.column].boxes;
     const bool heading = at.box < 0;
-    const auto lowest = [&] {
-        int box = heading ? static_cast<int>(boxes.size()) - 1 : at.box;
-        while (box >= 0 && boxes[box].below >= 0) box = boxes[box].below;
-        return MapSpot{at.column, box};
-    };
-    const auto above = [&] {
-        const auto found = std::ranges::find(boxes, at.box, &MapBox::below);
-        return MapSpot{at.column, boxes[at.box].top ? -1 : static_cast<int>(found - boxes.begin())};
-    };
     const MapItem item = selected_;
     const auto go = [this](MapSpot to) { return setSelected(to), true; };
     // Above this level, or below all others.
@@ -80,8 +88,8 @@ bool DimensionMap::useKey(int key, bool control, bool held) {
         case Qt::Key_I:
             return heading ? insertDimension(at.column + 1) : insertLevel(true);
         case Qt::Key_Up:
-            if (heading) return go(lowest());
-            return control ? insertLevel(true) : go(above());
+            if (heading) return go(lowest(at));
+            return control ? insertLevel(true) : go(above(at));
         case Qt::Key_Down:
             if (heading) return control || boxes.empty() ? insertLevel(false) : go({at.column, 0});
             return control || boxes[at.box].below < 0 ? insertLevel(false) : go({at.column, boxes[at.box].below});
@@ -98,7 +106,7 @@ bool DimensionMap::useKey(int key, bool control, bool held) {
             return go({at.column, -1});
         case Qt::Key_PageDown:
         case Qt::Key_End:
-            return go(lowest());
+            return go(lowest(at));
         default:
             return false;
     }
