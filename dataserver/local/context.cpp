@@ -148,4 +148,11 @@ std::uint16_t DriverContext::nextSession() {
     return lastSession;
 }
 
+std::optional<std::size_t> timeDimension(const CubeConnection& cube) {
+    for (std::size_t i = 0; i < cube.dimensions.size(); ++i)
+        if ((cube.dimensions[i].flags & (qmds::FlagTimeDimension | qmds::FlagMeasure)) == qmds::FlagTimeDimension)
+            return i;
+    return std::nullopt;
+}
+
 }  // namespace local

@@ -12,6 +12,7 @@
 #include <initializer_list>
 #include <memory>
 #include <mutex>
+#include <optional>
 #include <span>
 #include <string>
 #include <type_traits>
@@ -198,6 +199,9 @@ class CubeConnection {
     static constexpr char stateKey = 0;
     std::vector<std::pair<const void*, std::shared_ptr<void>>> states_;  // last: it may use all of the above
 };
+
+// The place of the time dimension in the cube's table, if it has one.
+std::optional<std::size_t> timeDimension(const CubeConnection& cube);
 
 // While it lives, records that are stored are kept in memory whatever happens (option WriteInProgress).
 class WriteInProgress {

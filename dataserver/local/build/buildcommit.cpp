@@ -34,7 +34,6 @@ Result<> deriveExchangeRates(CubeConnection& cube) {
         currency.ratesDerived = false;
         if (currency.isPrimary()) TRY(cube.exchangeRates.derive(currency.number));
     }
-    cube.pending |= Pending::ConversionPrepared;
     return {};
 }
 

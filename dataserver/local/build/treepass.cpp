@@ -10,8 +10,7 @@
 namespace local {
 namespace {
 
-constexpr std::uint16_t SpecialFolder = 65535;  // as partition: holds no rows itself
-constexpr std::uint32_t OnPath = UINT32_MAX;    // as place: its children are being collected
+constexpr std::uint32_t OnPath = UINT32_MAX;  // as place: its children are being collected
 constexpr std::size_t Levels = 16;
 
 bool isPlain(const CategoryRecord& category) {

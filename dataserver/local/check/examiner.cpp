@@ -11,7 +11,6 @@ namespace local {
 namespace {
 
 constexpr std::size_t LongestCode = 255;
-constexpr std::uint16_t SpecialFolder = 65535;
 constexpr std::uint32_t UsedLinkFlags = 0xFFFFF;
 
 struct Check {

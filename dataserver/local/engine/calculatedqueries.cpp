@@ -143,7 +143,7 @@ QmdsStatus qmdsmvXQuery(void* driver, QmdsConnection connection, const QmdsId* c
                         std::uint32_t count, std::uint16_t order, QmdsValue* results, std::uint32_t* positions,
                         std::uint8_t* ties, QmdsCancelCallback cancel) {
     using Answer = Result<qmds::Status>;
-    const auto status = operation(driver, connection, Location::Query, [&](CubeConnection& cube) -> Answer {
+    return failedIfNotFound(operation(driver, connection, Location::Query, [&](CubeConnection& cube) -> Answer {
         if (count == 0) return qmds::StatusOk;
         if (!program || !results) return fail(Error::InvalidArgument, Location::Query);
         const auto given = idList(context);
@@ -180,12 +180,11 @@ QmdsStatus qmdsmvXQuery(void* driver, QmdsConnection connection, const QmdsId* c
         qmds::rank({results, count}, static_cast<qmds::Order>(order), {positions, positions ? count : 0},
                    {ties, ties ? count : 0});
         return qmds::StatusOk;
-    });
-    return status == qmds::StatusNotFound ? QmdsStatus{qmds::StatusFailed} : status;
+    }));
 }
 
 QmdsStatus qmdsmvVQuery(void* driver, QmdsConnection connection, const QmdsId* const* lists, QmdsValue* values) {
-    const auto status = operation(driver, connection, Location::Query, [&](CubeConnection& cube) -> Result<> {
+    return failedIfNotFound(operation(driver, connection, Location::Query, [&](CubeConnection& cube) -> Result<> {
         if (!lists || !values) return fail(Error::InvalidArgument, Location::Query);
         ListedCells::Lists all;
         std::size_t count = 1;
@@ -198,8 +197,7 @@ QmdsStatus qmdsmvVQuery(void* driver, QmdsConnection connection, const QmdsId* c
         TRY(cellsOf(cube).begin());
         std::uint32_t steps = 0;
         return ListedCells(cube, [&] { return cube.goesOn(++steps); }).compute(all, {values, count});
-    });
-    return status == qmds::StatusNotFound ? QmdsStatus{qmds::StatusFailed} : status;
+    }));
 }
 
 }  // extern "C"

@@ -18,8 +18,6 @@
 namespace local {
 namespace {
 
-// Below so many cells it is quicker to select the rows of each.
-constexpr std::size_t FewCells = 24;
 // Places that a thread may have: about what its cache holds.
 constexpr std::size_t MostPlaces = 1 << 17;
 

@@ -31,6 +31,9 @@ struct CellGroup {
     RowQuery query(std::size_t cell) const;
 };
 
+// Below so many cells it is quicker to select the rows of each.
+inline constexpr std::size_t FewCells = 24;
+
 class CellPass {
   public:
     // `goesOn` is asked now and then; when it says no, the work ends with Interrupted.

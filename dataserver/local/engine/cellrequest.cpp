@@ -9,8 +9,6 @@
 namespace local {
 namespace {
 
-constexpr std::uint16_t SpecialFolder = 65535;
-
 // A group lies where its members do.
 Result<Coordinate> groupCoordinate(CubeConnection& cube, std::uint32_t id) {
     const RollupGroup* group = cube.state<RollupGroups>().find(id);
@@ -53,13 +51,6 @@ Result<Coordinate> coordinateOf(CubeConnection& cube, std::uint32_t id) {
         return fail(Error::WrongRecord, Location::Dimension, category.dimension);
     coordinate.spansPartitions = category.partitionList != 0 || category.partition == SpecialFolder;
     return coordinate;
-}
-
-std::optional<std::size_t> timeDimension(const CubeConnection& cube) {
-    for (std::size_t i = 0; i < cube.dimensions.size(); ++i)
-        if ((cube.dimensions[i].flags & (qmds::FlagTimeDimension | qmds::FlagMeasure)) == qmds::FlagTimeDimension)
-            return i;
-    return std::nullopt;
 }
 
 Result<bool> covers(CubeConnection& cube, const Coordinate& upper, const Coordinate& lower) {

@@ -42,9 +42,6 @@ struct CellRequest {
 // Looks up a category or rollup group.
 Result<Coordinate> coordinateOf(CubeConnection& cube, std::uint32_t id);
 
-// The cube's time dimension, if it has one.
-std::optional<std::size_t> timeDimension(const CubeConnection& cube);
-
 // Whether everything at `lower` is at `upper`, too.
 Result<bool> covers(CubeConnection& cube, const Coordinate& upper, const Coordinate& lower);
 

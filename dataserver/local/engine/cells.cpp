@@ -34,7 +34,6 @@ CellStatus statusOf(const QmdsValue& value) {
         case State::Number:
             return number.kind != Number::Kind::Text && qmds::isZero(number) ? StatusZero : StatusFilled;
         case State::Missing:
-            return value.flags & MissingFromMeasure ? StatusZero : StatusMissing;
         case State::NotApplicable:
             return StatusMissing;
         case State::DivisionByZero:
@@ -169,19 +168,16 @@ Cells::Look Cells::lookOf(std::size_t place) const {
 
 QmdsValue Cells::shown(const Look& look, bool reversed, const Number& number) const {
     Number value = number;
-    if (!(cube_.options & Option::KeepValuesUnfinished)) {
-        if (value.present() && reversed && look.reversible) {
-            value = qmds::negate(value);
-            value.flags = number.flags;
-        }
-        if (value.state == State::Missing && !look.mayBeMissing) {
-            value = Number::ofInteger(0);
-            value.flags = qmds::ValueFromMissing | qmds::ValueHasFormat;
-        }
+    if (value.present() && reversed && look.reversible) {
+        value = qmds::negate(value);
+        value.flags = number.flags;
+    }
+    if (value.state == State::Missing && !look.mayBeMissing) {
+        value = Number::ofInteger(0);
+        value.flags = qmds::ValueFromMissing | qmds::ValueHasFormat;
     }
     QmdsValue result = qmds::pack(value);
     result.flags |= look.flags;
-    if (value.state == State::Missing && !look.mayBeMissing) result.flags |= MissingFromMeasure;
     if (value.state == State::NotApplicable) result.flags |= NotInCube;
     return result;
 }

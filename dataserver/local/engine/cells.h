@@ -2,8 +2,8 @@
 // check for empty cells.
 //
 //     auto& cells = cellsOf(cube);
-//     TRY(cells.begin());                  // once for each operation
-//     auto value = cells.value(categories);      // in the query context
+//     TRY(cells.begin());                    // once for each operation
+//     auto value = cells.value(categories);  // in the query context
 //
 // A cell's road, from here down: Dispatcher chooses how it is computed; MeasureRows knows which rows and columns its
 // measure needs; a RowSource reads them, or only notes them; StoredCells finds the partition and adds up the rows that
@@ -33,7 +33,6 @@ struct QueryContext {
 enum ShownFlag : std::uint8_t {
     HasDrillThrough = 0x02,
     MeasureVisible = 0x08,
-    MissingFromMeasure = 0x20,  // of a measure that is never missing
     NotInCube = 0x40,
 };
 
@@ -45,7 +44,7 @@ enum CellStatus : std::uint32_t {
     StatusOverflow = 0x8,
     StatusFilled = 0x400,  // anything else
 };
-// Of a value as value() gives it. A missing one of a measure that can't be missing is a zero.
+// Of a value as value() gives it.
 CellStatus statusOf(const QmdsValue& value);
 
 class Cells {

@@ -10,8 +10,6 @@
 namespace local {
 namespace {
 
-// Below so many cells it is quicker to select the rows of each.
-constexpr std::uint64_t FewCells = 24;
 constexpr std::size_t CellsAtOnce = 1 << 20;  // of those that are computed one by one
 constexpr std::size_t FilledAtOnce = 1 << 15;
 

@@ -114,7 +114,6 @@ Result<> ManyCells::computeOthers(std::span<const std::uint32_t> cells, std::spa
 
 Result<> ManyCells::compute(std::span<QmdsValue> values) {
     assert(values.size() == size());
-    constexpr std::size_t FewCells = 24;
     if (const auto lists = size() < FewCells ? std::nullopt : listsOf(ids_, ends_))
         return ListedCells(cube_, goesOn_).compute(*lists, values);
     return computeEach(values);

@@ -46,11 +46,6 @@ Result<CategoryRecord> Categories::get(std::uint32_t id) {
     return category;
 }
 
-bool Categories::isNew(std::uint32_t id) const {
-    const auto cached = cube_.context.cache.find(CacheKind::Category, cube_, &id);
-    return cached && cached.isNew();
-}
-
 Result<> Categories::update(const CategoryRecord& category) {
     return put(category, RecordCache::Origin::Changed);
 }

@@ -31,8 +31,6 @@ class Categories {
 
     // NotFound at Category when there is none; all that take an id fail so.
     Result<CategoryRecord> get(std::uint32_t id);
-    // Made in this connection and not yet in storage.
-    bool isNew(std::uint32_t id) const;
     Result<> update(const CategoryRecord& category);
     // AlreadyPresent at Object when there is one. A placeholder, made for a link that came first, gives its links over.
     Result<> insert(CategoryRecord category);

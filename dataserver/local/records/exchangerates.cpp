@@ -166,16 +166,13 @@ Result<> ExchangeRates::derive(std::uint32_t currency) {
     if (currency == 0) return {};
     auto entry = TRY(cube_.currencies.primary(currency));
     if (entry->ratesDerived) return {};
-    const DimensionEntry* time = nullptr;
-    for (const DimensionEntry& dimension : cube_.dimensions)
-        if (!time && (dimension.flags & qmds::FlagTimeDimension) && !(dimension.flags & qmds::FlagMeasure))
-            time = &dimension;
+    const auto time = timeDimension(cube_);
     if (!time) return {};
 
     // Each category comes up twice: it opens its children, and when these are done it is worked out from them.
     const WriteInProgress guard(cube_);
     Nodes nodes;
-    for (std::vector<std::uint32_t> open{time->root}; !open.empty();) {
+    for (std::vector<std::uint32_t> open{cube_.dimensions[*time].root}; !open.empty();) {
         const std::uint32_t id = open.back();
         const auto [place, isNew] = nodes.try_emplace(id);
         Node& node = place->second;
@@ -198,11 +195,9 @@ Result<> ExchangeRates::derive(std::uint32_t currency) {
         if (!node.children.empty()) {
             deriveFromChildren(node, nodes);
             TRY(settle(id, currency, node.kind == Kind::Uniform ? std::optional(node.rate) : std::nullopt));
-        } else if (auto own = get(id, currency)) {
+        } else if (const auto own = TRY(ifPresent(get(id, currency)))) {
             node.kind = Kind::Own;
             node.rate = own->rate;
-        } else if (!own.error().notFound()) {
-            return failed(own);
         }
     }
     entry->ratesDerived = true;

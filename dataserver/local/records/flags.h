@@ -34,17 +34,9 @@ enum : std::uint32_t {
 // The word `options`, in memory only: how this connection works.
 namespace Option {
 enum : std::uint32_t {
-    UsageCounting = 0x8000,
     DisableZeroCheck = 0x20000,
     DisableMaxZeroSuppress = 0x40000,
-    WriteInProgress = 0x80000,
-    FinishPlanesAtClose = 0x100000,
-    Examination = 0x200000,
-    DecomposePartitionedSpecials = 0x800000,
-    StoredLeafGotChild = 0x1000000,
-    DisableZeroSuppressionPreProcessing = 0x2000000,
-    KeepValuesUnfinished = 0x4000000,
-    DynamicCubeFilled = 0x10000000,
+    WriteInProgress = 0x80000,    // records that are stored stay in memory, see context.h
     PartitionHeads = 0x40000000,  // some category got a partition level
 };
 }
@@ -59,13 +51,9 @@ enum : std::uint32_t {
     Periods = 0x20,
     DrillStructure = 0x40,
     CalculatedMeasures = 0x80,
-    ColumnsUnchanged = 0x200,
     Currencies = 0x400,
     PrepareConversion = 0x800,
-    ConversionPrepared = 0x1000,
     Classes = 0x2000,
-    ClassFiltersChecked = 0x4000,
-    BitmapsLoaded = 0x10000,
     RowsChanged = 0x20000,  // in any bitmap: what is summed up of rows is out of date
 };
 }

@@ -208,12 +208,7 @@ Result<> Links::add(std::uint32_t parentId, std::uint32_t childId, Link kind, st
     auto present = TRY(findMember(cube_, *child, ofChild, parentId));
     if (present) return fail(Error::AlreadyPresent, Location::Drill, childId);
 
-    if (kind == Link::Main) {
-        const bool regular = (parent.linkFlags & LinkFlag::ClassBits) == LinkFlag::Regular;
-        if (parent.children == 0 && regular && !cube_.categories.isNew(parentId))
-            cube_.options |= Option::StoredLeafGotChild;
-        TRY(inheritHidden(cube_, parent, *child));
-    }
+    if (kind == Link::Main) TRY(inheritHidden(cube_, parent, *child));
 
     LinkRecord link{cube_.main.lastLink + 1, parentId, childId, 0, 0};
     if (cube_.context.cache.find(CacheKind::Link, cube_, &link.id))

@@ -72,7 +72,6 @@ class RecordCache {
         // What lies beside it: bits, packed bytes, texts.
         std::span<const std::uint8_t> data() const { return entry_->data(); }
         // Not yet in storage.
-        bool isNew() const { return entry_->isNew; }
 
       private:
         friend class RecordCache;

@@ -102,6 +102,9 @@ struct __attribute__((packed)) ClassRecord {
 };
 static_assert(sizeof(ClassRecord) == 14);
 
+// The partition of a special category that holds nothing with rows.
+inline constexpr std::uint16_t SpecialFolder = 65535;
+
 struct CategoryRecord {
     std::uint32_t id = 0;
     std::uint32_t level = 0;
@@ -113,7 +116,7 @@ struct CategoryRecord {
     std::uint32_t lastPeriod = 0;
     std::uint32_t currentPeriod = 0;
     std::uint32_t linkFlags = 0;
-    std::uint16_t partition = 0;  // 65535: the folder of special categories
+    std::uint16_t partition = 0;
     std::uint16_t partitionLevel = 0;
     std::uint32_t partitionList = 0;  // this and what follows: ids of the first links
     std::uint32_t firstChild = 0, firstAlternateChild = 0, firstParent = 0, firstAlternateParent = 0;

@@ -226,8 +226,6 @@ void readOptions(CubeConnection& cube, std::uint32_t cacheKilobytes) {
     constexpr std::pair<const char*, std::uint32_t> switches[] = {
         {"DisableZeroCheck", Option::DisableZeroCheck},
         {"DisableMaxZeroSuppress", Option::DisableMaxZeroSuppress},
-        {"DecomposePartitionedSpecials", Option::DecomposePartitionedSpecials},
-        {"DisableZeroSuppressionPreProcessing", Option::DisableZeroSuppressionPreProcessing},
     };
     for (const auto& [key, option] : switches)
         if (number(key, 0) != 0) cube.options |= option;

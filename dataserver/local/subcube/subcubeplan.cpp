@@ -14,8 +14,6 @@
 namespace local {
 namespace {
 
-constexpr std::uint16_t SpecialFolder = 65535;
-
 bool dropsEmptyCategories() {
     constexpr std::int64_t Counted = 0xFFFF;
     return (qmds::iniFile().number(qmds::DataServerSection, "DropEmptyCategoriesFromSubcube", 0) & Counted) != 0;

@@ -25,13 +25,6 @@ CurrencyRecord currencyOf(const QmdsCurrency& from) {
     return currency;
 }
 
-const DimensionEntry* timeDimension(const CubeConnection& cube) {
-    const auto found = std::ranges::find_if(cube.dimensions, [](const DimensionEntry& dimension) {
-        return (dimension.flags & (qmds::FlagTimeDimension | qmds::FlagMeasure)) == qmds::FlagTimeDimension;
-    });
-    return found == cube.dimensions.end() ? nullptr : &*found;
-}
-
 // A rate belongs to a single period, or to a currency that has one for all.
 Result<> checkRate(CubeConnection& cube, const QmdsExchangeRate& rate) {
     const auto currency = TRY(cube.currencies.primary(rate.currency));
@@ -53,9 +46,9 @@ Result<> thenDerive(CubeConnection& cube, Result<>&& changed) {
 
 Result<> removeRates(CubeConnection& cube, std::uint32_t currency) {
     TRY(removeExchangeRate(cube, {}, currency));  // its own
-    const DimensionEntry* time = timeDimension(cube);
+    const auto time = timeDimension(cube);
     if (!time) return {};
-    auto periods = TRY(categoriesOf(cube, *time));
+    auto periods = TRY(categoriesOf(cube, cube.dimensions[*time]));
     for (const CategoryRecord& period : periods) TRY(removeExchangeRate(cube, period, currency));
     return {};
 }

@@ -1,4 +1,3 @@
-// Measures.
 #include "dataserver/local/build/updates/measures.h"
 
 #include <algorithm>

@@ -1,3 +1,4 @@
+// What other changes of a cube's objects need of measures.
 #pragma once
 
 #include <cstdint>

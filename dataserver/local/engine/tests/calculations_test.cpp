@@ -407,9 +407,6 @@ TEST(Query, TellsHowEmptyACellIs) {
         {Number::absent(State::Denied), StatusFilled},
     };
     for (const auto& [value, status] : cases) EXPECT_EQ(statusOf(qmds::pack(value)), status);
-    QmdsValue never = QmdsValue::absent(State::Missing);
-    never.flags = MissingFromMeasure;
-    EXPECT_EQ(statusOf(never), StatusZero);
 }
 
 TEST(Query, TellsWhoseFormatACellHas) {
