@@ -10,14 +10,14 @@
 
 namespace {
 
-constexpr int calls = 1'000'000;
+constexpr int Calls = 1'000'000;
 
 template <class Call>
 double secondsPerCall(Call&& call) {
     return bench::medianSeconds([&] {
-               for (int i = 0; i < calls; ++i) call(i);
+               for (int i = 0; i < Calls; ++i) call(i);
            }) /
-           calls;
+           Calls;
 }
 
 int measure() {

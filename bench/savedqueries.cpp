@@ -8,7 +8,7 @@ namespace {
 
 using namespace bench;
 
-constexpr unsigned groups = 1'000, perGroup = 999;
+constexpr unsigned Groups = 1'000, PerGroup = 999;
 enum LargeId : QmdsId { LargeMeasures = 2, LargeTotal, LargeMeasure, Codes, Group, Item, Everything, FirstGroup };
 
 // A thousand groups of "g7", each with items named "i7-998".
@@ -37,15 +37,15 @@ void buildLargeCube(const std::string& path) {
         must(qmdsInsertDrill(cube, parent, id, 0), "link");
         name(qmds::ObjectKind::Category, id, text);
     };
-    for (unsigned group = 0; group < groups; ++group) {
+    for (unsigned group = 0; group < Groups; ++group) {
         add(FirstGroup + group, Group, Everything, "g" + std::to_string(group));
-        for (unsigned i = 0; i < perGroup; ++i)
-            add(FirstGroup + groups + group * perGroup + i, Item, FirstGroup + group,
+        for (unsigned i = 0; i < PerGroup; ++i)
+            add(FirstGroup + Groups + group * PerGroup + i, Item, FirstGroup + group,
                 "i" + std::to_string(group) + "-" + std::to_string(i));
     }
     addMeasure(cube, LargeTotal, LargeMeasure);
     name(qmds::ObjectKind::Measure, LargeMeasure, "Count");
-    const QmdsId place[] = {FirstGroup + groups, 0};
+    const QmdsId place[] = {FirstGroup + Groups, 0};
     const QmdsValue one = QmdsValue::int32(1);
     must(qmdsInsertData(cube, place, &one), "row");
     must(qmdsCommit(cube), "commit");

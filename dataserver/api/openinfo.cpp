@@ -17,7 +17,7 @@ namespace qmds::api {
 namespace {
 
 // How many measures have their category among the open information.
-constexpr std::size_t shownMeasures = 2;
+constexpr std::size_t ShownMeasures = 2;
 
 using ListFunction = QmdsStatus (*)(QmdsConnection, QmdsId*, std::uint16_t, std::uint16_t*);
 
@@ -75,13 +75,13 @@ QmdsStatus OpenInfoBuilder::fill(QmdsCubeInfo& cube, QmdsOpenInfo& info) {
     std::vector<QmdsId> roots;
     for (std::size_t i = 0; i < dimensions.size(); ++i) roots.push_back(info.dimensions[i].rootCategory);
     const std::vector<QmdsId> shown(measures.begin(),
-                                    measures.begin() + std::min<std::ptrdiff_t>(shownMeasures, std::ssize(measures)));
-    info.categories = allocate<QmdsCategory>(roots.size() + shownMeasures);
+                                    measures.begin() + std::min<std::ptrdiff_t>(ShownMeasures, std::ssize(measures)));
+    info.categories = allocate<QmdsCategory>(roots.size() + ShownMeasures);
     if (const auto status = readAll(qmdsGetCategory, number_, roots, info.categories)) return status;
     if (const auto status = readAll(qmdsGetCategory, number_, shown, info.categories + roots.size())) return status;
 
     enum : unsigned { Code = 0, Label = 2, Alias = 3 };
-    info.texts = allocate<QmdsTextEntry>(5 * dimensions.size() + measures.size() + 2 * shownMeasures + 1);
+    info.texts = allocate<QmdsTextEntry>(5 * dimensions.size() + measures.size() + 2 * ShownMeasures + 1);
     auto* entry = info.texts;
     const auto addTexts = [&](const std::vector<QmdsId>& ids, std::initializer_list<unsigned> kinds) {
         for (const auto id : ids)
@@ -153,7 +153,7 @@ void keepOpenInfo(Connection& connection, const QmdsCubeInfo& cube, const QmdsOp
     keepRecords(connection, std::span<const QmdsLevel>(info.levels, cube.levels));
     keepRecords(connection,
                 std::span<const QmdsCategory>(info.categories,
-                                              cube.dimensions + std::min<std::size_t>(shownMeasures, cube.measures)));
+                                              cube.dimensions + std::min<std::size_t>(ShownMeasures, cube.measures)));
     for (const auto* entry = info.texts; entry != nullptr && entry->id != 0; ++entry)
         if (entry->length > 0) keepText(connection, entry->id, entry->kind, {entry->text, entry->length});
 }
@@ -211,7 +211,7 @@ QmdsStatus readChildren(QmdsConnection number, QmdsId category, QmdsCategory*& r
 
 // What hangs below the first two categories of the information.
 QmdsStatus addChildren(const Connection& connection, QmdsOpenInfoEx& info) {
-    const std::size_t categories = info.cube.dimensions + std::min<std::size_t>(shownMeasures, info.cube.measures);
+    const std::size_t categories = info.cube.dimensions + std::min<std::size_t>(ShownMeasures, info.cube.measures);
     if (categories > 0)
         if (const auto status =
                 readChildren(connection.number, info.info.categories[0].id, info.first, info.firstCount))

@@ -14,7 +14,7 @@ namespace platform {
 
 namespace {
 
-constexpr std::string_view separators = "/\\";
+constexpr std::string_view Separators = "/\\";
 
 Failure systemFailureOf(int number, const char* doing, const std::string& what) {
     errno = number;
@@ -63,8 +63,8 @@ const std::string& programDirectory() {
 
 PathParts splitPath(std::string_view path) {
     PathParts parts;
-    if (auto separator = path.find_last_of(separators); separator != path.npos) {
-        auto end = path.find_last_not_of(separators, separator);
+    if (auto separator = path.find_last_of(Separators); separator != path.npos) {
+        auto end = path.find_last_not_of(Separators, separator);
         parts.folder = end == path.npos ? "/" : std::string(path.substr(0, end + 1));
         path.remove_prefix(separator + 1);
     }
@@ -77,7 +77,7 @@ PathParts splitPath(std::string_view path) {
 
 std::string joinPath(std::string_view folder, std::string_view name) {
     std::string path(folder);
-    if (!path.empty() && separators.find(path.back()) == separators.npos) path += '/';
+    if (!path.empty() && Separators.find(path.back()) == Separators.npos) path += '/';
     return path.append(name);
 }
 

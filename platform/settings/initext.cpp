@@ -8,13 +8,13 @@ namespace platform {
 
 namespace {
 
-constexpr std::string_view byteOrderMark = "\xEF\xBB\xBF";
+constexpr std::string_view ByteOrderMark = "\xEF\xBB\xBF";
 
 // Walks over a file line by line and knows the section in which it is.
 struct Lines {
     enum Kind { Section, Value, Other };
 
-    explicit Lines(std::string_view text) : text(text), end(text.starts_with(byteOrderMark) ? 3 : 0) {}
+    explicit Lines(std::string_view text) : text(text), end(text.starts_with(ByteOrderMark) ? 3 : 0) {}
 
     bool next() {
         begin = end;

@@ -18,8 +18,8 @@ namespace platform {
 
 namespace {
 
-constexpr std::string_view unnamed = "@";
-constexpr std::string_view textMark = "text:", numberMark = "number:", bytesMark = "bytes:";
+constexpr std::string_view Unnamed = "@";
+constexpr std::string_view TextMark = "text:", NumberMark = "number:", BytesMark = "bytes:";
 
 std::string hexByte(unsigned char byte) {
     constexpr char digits[] = "0123456789abcdef";
@@ -59,7 +59,7 @@ std::string unmasked(std::string_view text) {
 }
 
 std::string valueName(std::string_view name) {
-    return name.empty() ? std::string(unnamed) : masked(name, "=[;@\"'");
+    return name.empty() ? std::string(Unnamed) : masked(name, "=[;@\"'");
 }
 
 // Keys come with either separator, and perhaps with one at their ends.
@@ -83,24 +83,24 @@ bool isBelow(std::string_view section, std::string_view key) {
 }
 
 std::string encoded(const SettingsValue& value) {
-    if (auto* text = std::get_if<std::string>(&value)) return std::string(textMark) + masked(*text, "");
-    if (auto* number = std::get_if<std::uint32_t>(&value)) return std::string(numberMark) + std::to_string(*number);
-    std::string result(bytesMark);
+    if (auto* text = std::get_if<std::string>(&value)) return std::string(TextMark) + masked(*text, "");
+    if (auto* number = std::get_if<std::uint32_t>(&value)) return std::string(NumberMark) + std::to_string(*number);
+    std::string result(BytesMark);
     for (std::uint8_t byte : std::get<std::vector<std::uint8_t>>(value)) result += hexByte(byte);
     return result;
 }
 
 std::optional<SettingsValue> decoded(std::string_view value) {
-    if (value.starts_with(textMark)) return unmasked(value.substr(textMark.size()));
-    if (value.starts_with(numberMark)) {
-        value.remove_prefix(numberMark.size());
+    if (value.starts_with(TextMark)) return unmasked(value.substr(TextMark.size()));
+    if (value.starts_with(NumberMark)) {
+        value.remove_prefix(NumberMark.size());
         std::uint32_t number = 0;
         auto [end, error] = std::from_chars(value.data(), value.data() + value.size(), number);
         return error == std::errc() ? std::optional<SettingsValue>(number) : std::nullopt;
     }
-    if (!value.starts_with(bytesMark)) return {};
+    if (!value.starts_with(BytesMark)) return {};
     std::vector<std::uint8_t> bytes;
-    for (std::size_t i = bytesMark.size(); i < value.size(); i += 2) {
+    for (std::size_t i = BytesMark.size(); i < value.size(); i += 2) {
         int byte = byteAt(value, i);
         if (byte < 0) return {};
         bytes.push_back(static_cast<std::uint8_t>(byte));
@@ -166,7 +166,7 @@ std::vector<std::string> SettingsTree::keys(std::string_view key) const {
 
 std::vector<std::string> SettingsTree::values(std::string_view key) const {
     std::vector<std::string> names = fileOf(root_).read()->keys(sectionOf(key));
-    for (std::string& name : names) name = name == unnamed ? "" : unmasked(name);
+    for (std::string& name : names) name = name == Unnamed ? "" : unmasked(name);
     return names;
 }
 

@@ -43,8 +43,8 @@ constexpr RelativesOption relativesOptions[] = {
     {QueryHasForebears, [](const QmdsCategory& each) { return !each.isRoot(); }},
 };
 
-constexpr std::uint32_t setExtras = SetReturnValues | SetReturnRankPositions | SetReturnParents;
-constexpr std::uint32_t recordExtras = 0x3F000000 | QueryReturnCategories;
+constexpr std::uint32_t SetExtras = SetReturnValues | SetReturnRankPositions | SetReturnParents;
+constexpr std::uint32_t RecordExtras = 0x3F000000 | QueryReturnCategories;
 
 }  // namespace
 
@@ -74,14 +74,14 @@ Result<> ExtendedQuery::fill(std::span<const std::uint8_t> program, QmdsQueryExR
     const bool isValue = set.size() == 1 && set.members[0] == 0;
     if (hasMeasures_ && isValue) return fail(Error::TooFewOperands);  // a value can't be kept as a set
 
-    QmdsCategorySet given = give(set, options_ & setExtras);
+    QmdsCategorySet given = give(set, options_ & SetExtras);
     result.count = given.count;
     result.arity = given.arity;
     result.members = given.members;
     result.extras = nullptr;
     std::unique_ptr<void, decltype(&std::free)> owners[] = {
         {given.values, std::free}, {given.rankPositions, std::free}, {given.parents, std::free}};
-    const auto slots = static_cast<std::size_t>(std::popcount(options_ & (setExtras | recordExtras)));
+    const auto slots = static_cast<std::size_t>(std::popcount(options_ & (SetExtras | RecordExtras)));
     result.extras = allocate<void*>(slots + 1);
     void** extra = result.extras;
     constexpr std::uint32_t parts[] = {SetReturnValues, SetReturnRankPositions, SetReturnParents};
@@ -99,7 +99,7 @@ Result<> ExtendedQuery::fill(std::span<const std::uint8_t> program, QmdsQueryExR
 
 // The members' records, and what they tell of relatives.
 Result<> ExtendedQuery::addRecords(const CategorySet& set, void**& extra) {
-    if (!wants(recordExtras)) return {};
+    if (!wants(RecordExtras)) return {};
     std::vector<const QmdsCategory*> records;
     records.reserve(set.size());
     for (const QmdsId member : set.members) {
@@ -164,7 +164,7 @@ Result<> ExtendedQuery::addTexts(const CategorySet& set, QmdsQueryExResult& resu
 void keepResult(Connection& connection, std::uint32_t options, const QmdsQueryExResult& result) {
     if (result.arity != 1 || !cacheServes(connection)) return;
     if ((options & QueryReturnCategories) != 0 && result.extras != nullptr) {
-        const auto place = std::popcount(options & setExtras);
+        const auto place = std::popcount(options & SetExtras);
         if (const auto* records = static_cast<const QmdsCategory*>(result.extras[place]))
             keepRecords(connection, std::span(records, result.count));
     }

@@ -12,7 +12,8 @@ using qmds::Number;
 using qmds::RollupKind;
 using qmds::State;
 
-// Which calculated category comes first when nobody has said so: by what kind of calculation it is.
+// Which calculated category comes first when nobody has said so: by what kind of calculation it is. This
+// driver writes only the kinds of CalculationClass (build/compiler.h); cubes made elsewhere have the others, too.
 std::uint32_t orderOfKind(std::uint32_t kind) {
     switch (kind) {
         case 64:

@@ -21,7 +21,7 @@ tl::unexpected<DriverFailure> differs(const Member& member, const char* how = ""
     return fail(Error::MemberDiffers, Location::OpenCube, 0, member.source + how);
 }
 
-constexpr const char* wasBuiltAnew = " was built anew. Open the virtual cube again.";
+constexpr const char* WasBuiltAnew = " was built anew. Open the virtual cube again.";
 
 constexpr std::uint32_t KindOfDimension = qmds::FlagMeasure | qmds::FlagTimeDimension;
 
@@ -54,7 +54,7 @@ Members::Members(CubeConnection& cube, Login login)
 Result<> Members::openControl() {
     control_ = TRY(openCube(cube_.context, login_, {.asMember = true}));
     if (stampOf(*control_) == stampOf(cube_)) return {};
-    return fail(Error::MemberDiffers, Location::OpenCube, 0, login_.source + wasBuiltAnew);
+    return fail(Error::MemberDiffers, Location::OpenCube, 0, login_.source + WasBuiltAnew);
 }
 
 Result<> Members::close() {
@@ -82,7 +82,7 @@ Result<CubeConnection*> Members::connect(std::size_t number) {
         (void)closeCube(**cube);
         return std::forward<decltype(failure)>(failure);
     };
-    if (!member.stamp.empty() && member.stamp != stampOf(**cube)) return refuse(differs(member, wasBuiltAnew));
+    if (!member.stamp.empty() && member.stamp != stampOf(**cube)) return refuse(differs(member, WasBuiltAnew));
     if (auto masked = maskMember(number, **cube); !masked) return refuse(failed(masked));
     return cube;
 }
