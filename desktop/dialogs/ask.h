@@ -1,8 +1,8 @@
 // Questions and messages.
 //
-//     if (ask({.text = "Do you want to save the changes to “Sales”?", .buttons = {"&Save", "&Discard", "Cancel"}}) ==
-//     2)
-//         return;
+//     const int answer = ask({.text = "Do you want to save the changes to “Sales”?",
+//                             .buttons = {"&Save", "&Discard", "Cancel"}});
+//     if (answer == 2) return;
 //
 // The first sentence stands out, or the first line; it says what happened and names the field or object. Can be called
 // from any thread and waits for the answer.

@@ -73,10 +73,6 @@ bool Dialog::taken() {
     return !refusal;
 }
 
-void Dialog::reject() {
-    QDialog::reject();
-}
-
 void Dialog::done(int result) {
     if (sizable_) Remembered("Sizes").keepSize(*this);
     QDialog::done(result);

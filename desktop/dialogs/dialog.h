@@ -44,7 +44,6 @@ class Dialog : public QDialog {
     bool run();
 
     void accept() override;
-    void reject() override;
     void done(int result) override;
     void setVisible(bool visible) override;
 

@@ -302,21 +302,17 @@ void DataGrid::mouseReleaseEvent(QMouseEvent*) {
     selecting_ = false;
 }
 
-// False: the press is the header's own, for resizing.
-bool DataGrid::pressHeading(int column) {
-    if (column < 0) {
-        select({});
-        return true;
-    }
+// Selects the column, or drags it away when it is selected already.
+void DataGrid::pressHeading(int column) {
+    if (column < 0) return select({});
     const bool isSelected =
         selection_.kind == GridSelection::Columns && column >= selection_.left() && column <= selection_.right();
     if (isSelected) {
         emit columnDragged(column);
-        return true;
+        return;
     }
     select(GridSelection::column(column));
     selecting_ = true;
-    return true;
 }
 
 // The headers' buttons: columns and rows are selected there, and selected columns dragged away.
@@ -337,7 +333,10 @@ bool DataGrid::eventFilter(QObject* object, QEvent* event) {
             if (mouse.button() == Qt::RightButton && ofColumns && place >= 0)
                 emit columnMenuWanted(place, mouse.globalPosition().toPoint());
             if (mouse.button() != Qt::LeftButton) return true;
-            if (ofColumns) return pressHeading(place);
+            if (ofColumns) {
+                pressHeading(place);
+                return true;
+            }
             select(place < 0 ? GridSelection() : GridSelection::row(place));
             selecting_ = place >= 0;
             return true;

@@ -73,7 +73,7 @@ class DataGrid : public QTableView {
     void spreadColumns();
     int fittingWidth(int column, int rule) const;
     void choose(const GridSelection& selection);
-    bool pressHeading(int column);
+    void pressHeading(int column);
     void placeMessage();
 
     const GridRows* rows_ = nullptr;

@@ -208,71 +208,69 @@ class Binder::Kinds {
 Binder::Binder() = default;
 Binder::~Binder() = default;
 
+template <class Control, class Signal>
+Binding& Binder::add(Control* control, Signal edited, std::unique_ptr<Binding> binding,
+                     std::function<void()> exchange) {
+    binding->exchange_ = std::move(exchange);
+    binding->show();
+    Binding& added = *bindings_.emplace_back(std::move(binding));
+    QObject::connect(control, edited, control, guard([this, &added] { touched(added); }));
+    return added;
+}
+
 Binding& Binder::operator()(QLineEdit* edit, std::string& value) {
-    Binding& binding = add(std::make_unique<Kinds::TextBinding<QLineEdit>>(*edit, value), exchangeOf(value));
-    QObject::connect(edit, &QLineEdit::textEdited, edit, guard([&] { touched(binding); }));
-    return binding;
+    return add(edit, &QLineEdit::textEdited, std::make_unique<Kinds::TextBinding<QLineEdit>>(*edit, value),
+               exchangeOf(value));
 }
 
 Binding& Binder::operator()(QPlainTextEdit* edit, std::string& value) {
-    Binding& binding = add(std::make_unique<Kinds::TextBinding<QPlainTextEdit>>(*edit, value), exchangeOf(value));
-    QObject::connect(edit, &QPlainTextEdit::textChanged, edit, guard([&] { touched(binding); }));
-    return binding;
+    return add(edit, &QPlainTextEdit::textChanged, std::make_unique<Kinds::TextBinding<QPlainTextEdit>>(*edit, value),
+               exchangeOf(value));
 }
 
 Binding& Binder::operator()(QComboBox* list, std::string& value) {
-    Binding& binding = add(std::make_unique<Kinds::TextBinding<QComboBox>>(*list, value), exchangeOf(value));
-    QObject::connect(list, &QComboBox::activated, list, guard([&] { touched(binding); }));
+    Binding& binding = add(list, &QComboBox::activated, std::make_unique<Kinds::TextBinding<QComboBox>>(*list, value),
+                           exchangeOf(value));
     if (QLineEdit* edit = list->lineEdit())
-        QObject::connect(edit, &QLineEdit::textEdited, list, guard([&] { touched(binding); }));
+        QObject::connect(edit, &QLineEdit::textEdited, list, guard([this, &binding] { touched(binding); }));
     return binding;
 }
 
 Binding& Binder::operator()(QAbstractButton* box, bool& value) {
-    Binding& binding =
-        add(std::make_unique<Kinds::ChoiceBinding>(
-                *box, [box, &value] { box->setChecked(value); }, [box, &value] { value = box->isChecked(); }),
-            exchangeOf(value));
-    QObject::connect(box, &QAbstractButton::clicked, box, guard([&] { touched(binding); }));
-    return binding;
+    const auto show = [box, &value] { box->setChecked(value); };
+    const auto take = [box, &value] { value = box->isChecked(); };
+    return add(box, &QAbstractButton::clicked, std::make_unique<Kinds::ChoiceBinding>(*box, show, take),
+               exchangeOf(value));
 }
 
 Binding& Binder::operator()(QLineEdit* edit, double& value) {
-    Binding& binding = add(std::make_unique<Kinds::NumberBinding>(
-                               *edit, false, [&value] { return value; }, [&value](double number) { value = number; }),
-                           exchangeOf(value));
-    QObject::connect(edit, &QLineEdit::textEdited, edit, guard([&] { touched(binding); }));
-    return binding;
+    const auto get = [&value] { return value; };
+    const auto set = [&value](double number) { value = number; };
+    return add(edit, &QLineEdit::textEdited, std::make_unique<Kinds::NumberBinding>(*edit, false, get, set),
+               exchangeOf(value));
 }
 
 Binding& Binder::operator()(NumberEdit* edit, double& value) {
-    Binding& binding = add(std::make_unique<Kinds::ChoiceBinding>(
-                               *edit,
-                               [edit, &value] {
-                                   if (edit->value() != value || !edit->hasValue()) edit->setValue(value);
-                               },
-                               [edit, &value] { value = edit->value(); }),
-                           exchangeOf(value));
-    QObject::connect(edit, &QLineEdit::textEdited, edit, guard([&] { touched(binding); }));
-    return binding;
+    const auto show = [edit, &value] {
+        if (edit->value() != value || !edit->hasValue()) edit->setValue(value);
+    };
+    const auto take = [edit, &value] { value = edit->value(); };
+    return add(edit, &QLineEdit::textEdited, std::make_unique<Kinds::ChoiceBinding>(*edit, show, take),
+               exchangeOf(value));
 }
 
 Binding& Binder::date(DateEdit* edit, Access access) {
-    Binding& binding = add(std::make_unique<Kinds::DateBinding>(
-                               *edit, [edit, get = access.get] { edit->setValue(static_cast<int>(get())); },
-                               [edit, set = access.set] { set(edit->value()); }),
-                           access.exchange());
-    QObject::connect(edit, &DateEdit::changed, edit, guard([&] { touched(binding); }));
-    return binding;
+    const auto show = [edit, get = access.get] { edit->setValue(static_cast<int>(get())); };
+    const auto take = [edit, set = access.set] { set(edit->value()); };
+    return add(edit, &DateEdit::changed, std::make_unique<Kinds::DateBinding>(*edit, show, take), access.exchange());
 }
 
 Binding& Binder::number(QLineEdit* edit, Access access) {
-    Binding& binding = add(std::make_unique<Kinds::NumberBinding>(
-                               *edit, true, [get = access.get] { return static_cast<double>(get()); },
-                               [set = access.set](double number) { set(static_cast<std::int64_t>(number)); }),
-                           access.exchange());
-    QObject::connect(edit, &QLineEdit::textEdited, edit, guard([&] { touched(binding); }));
-    return binding.between(access.least, access.most);
+    const auto get = [get = access.get] { return static_cast<double>(get()); };
+    const auto set = [set = access.set](double number) { set(static_cast<std::int64_t>(number)); };
+    return add(edit, &QLineEdit::textEdited, std::make_unique<Kinds::NumberBinding>(*edit, true, get, set),
+               access.exchange())
+        .between(access.least, access.most);
 }
 
 Binding& Binder::choice(QComboBox* list, Access access) {
@@ -282,9 +280,8 @@ Binding& Binder::choice(QComboBox* list, Access access) {
     const auto take = [list, set = access.set] {
         if (list->currentIndex() >= 0) set(list->currentData().toLongLong());
     };
-    Binding& binding = add(std::make_unique<Kinds::ChoiceBinding>(*list, show, take), access.exchange());
-    QObject::connect(list, &QComboBox::activated, list, guard([&] { touched(binding); }));
-    return binding;
+    return add(list, &QComboBox::activated, std::make_unique<Kinds::ChoiceBinding>(*list, show, take),
+               access.exchange());
 }
 
 Binding& Binder::choice(QButtonGroup* buttons, Access access) {
@@ -297,9 +294,7 @@ Binding& Binder::choice(QButtonGroup* buttons, Access access) {
     const auto take = [buttons, set = access.set] {
         if (buttons->checkedId() != -1) set(buttons->checkedId());
     };
-    Binding& binding = add(std::make_unique<Kinds::GroupBinding>(*buttons, show, take), {});
-    QObject::connect(buttons, &QButtonGroup::idClicked, buttons, guard([&] { touched(binding); }));
-    return binding;
+    return add(buttons, &QButtonGroup::idClicked, std::make_unique<Kinds::GroupBinding>(*buttons, show, take), {});
 }
 
 std::function<void()> Binder::Access::exchange() const {
@@ -307,12 +302,6 @@ std::function<void()> Binder::Access::exchange() const {
         const std::int64_t now = get();
         set(std::exchange(other, now));
     };
-}
-
-Binding& Binder::add(std::unique_ptr<Binding> binding, std::function<void()> exchange) {
-    binding->exchange_ = std::move(exchange);
-    binding->show();
-    return *bindings_.emplace_back(std::move(binding));
 }
 
 void Binder::touched(Binding& binding) {

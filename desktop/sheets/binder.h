@@ -142,7 +142,9 @@ class Binder {
     static std::function<void()> exchangeOf(Value& value) {
         return [&value, other = value]() mutable { std::swap(value, other); };
     }
-    Binding& add(std::unique_ptr<Binding> binding, std::function<void()> exchange);
+    // `edited` is the control's signal for a change by the user.
+    template <class Control, class Signal>
+    Binding& add(Control* control, Signal edited, std::unique_ptr<Binding> binding, std::function<void()> exchange);
     // The user has changed the control.
     void touched(Binding& binding);
     class Kinds;
