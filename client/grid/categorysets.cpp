@@ -287,25 +287,24 @@ Outcome CategorySets::remakeCalculations(CategorySet& set) {
 
 // ---- Running again, breaking, removing
 
-Outcome CategorySets::rerun(int query) {
-    bool isFirst = true, any = false;
-    std::map<int, SetOrder> orders;  // as they were against what the query found before
-    for (const CategorySet* each : of(query)) orders[each->number] = orderOf(*each);
-    for (const int number : numbersOf(query)) {
-        CategorySet* set = byNumber(number);
-        std::optional<Outline> members = find(*set, std::exchange(isFirst, false));
-        if (!members) return Outcome::NoTarget;
-        const Outcome outcome = replaceMembers(*set, std::move(*members), orders[number]);
-        if (outcome != Outcome::Done) return outcome;
-        any = true;
-    }
-    return any ? Outcome::Done : Outcome::NoTarget;
-}
-
-std::vector<int> CategorySets::numbersOf(int query) const {
+// Each change may move the others, so they are found anew by their numbers.
+template <class Change>
+Outcome CategorySets::changeAll(int query, Change change) {
     std::vector<int> numbers;
     for (const CategorySet* each : of(query)) numbers.push_back(each->number);
-    return numbers;
+    for (const int number : numbers)
+        if (const Outcome outcome = change(*byNumber(number)); outcome != Outcome::Done) return outcome;
+    return numbers.empty() ? Outcome::NoTarget : Outcome::Done;
+}
+
+Outcome CategorySets::rerun(int query) {
+    bool isFirst = true;
+    std::map<int, SetOrder> orders;  // as they were against what the query found before
+    for (const CategorySet* each : of(query)) orders[each->number] = orderOf(*each);
+    return changeAll(query, [&](CategorySet& set) {
+        std::optional<Outline> members = find(set, std::exchange(isFirst, false));
+        return members ? replaceMembers(set, std::move(*members), orders[set.number]) : Outcome::NoTarget;
+    });
 }
 
 Outcome CategorySets::breakUp(const CategorySet& set) {
@@ -315,10 +314,7 @@ Outcome CategorySets::breakUp(const CategorySet& set) {
 }
 
 Outcome CategorySets::breakUp(int query) {
-    const std::vector<int> numbers = numbersOf(query);
-    for (const int number : numbers)
-        if (const Outcome outcome = breakUp(*byNumber(number)); outcome != Outcome::Done) return outcome;
-    return numbers.empty() ? Outcome::NoTarget : Outcome::Done;
+    return changeAll(query, [this](const CategorySet& set) { return breakUp(set); });
 }
 
 Outcome CategorySets::remove(const CategorySet& set) {
@@ -335,10 +331,7 @@ Outcome CategorySets::remove(const CategorySet& set) {
 }
 
 Outcome CategorySets::remove(int query) {
-    const std::vector<int> numbers = numbersOf(query);
-    for (const int number : numbers)
-        if (const Outcome outcome = remove(*byNumber(number)); outcome != Outcome::Done) return outcome;
-    return numbers.empty() ? Outcome::NoTarget : Outcome::Done;
+    return changeAll(query, [this](const CategorySet& set) { return remove(set); });
 }
 
 bool CategorySets::mayChange(std::span<const int> sets) {

@@ -64,7 +64,8 @@ class CategorySets {
     Outcome remakeCalculations(CategorySet& set);
     void sortAsFound(const CategorySet& set, Outline& members);
     CategorySet* byNumber(int number);
-    std::vector<int> numbersOf(int query) const;
+    template <class Change>
+    Outcome changeAll(int query, Change change);
 
     GridState& state_;
 };

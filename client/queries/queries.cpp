@@ -79,22 +79,23 @@ void Queries::rename(Key key, std::string alias) {
     query.alias = alias.empty() ? std::move(alias) : freeName(alias, &query);
 }
 
-std::vector<Key> Queries::usersOf(Key findQuery) const {
+template <class Uses>
+std::vector<Key> Queries::advancedSubsets(Uses uses) const {
     std::vector<Key> users;
     for (const auto& [key, query] : queries_)
-        if (const auto* subset = std::get_if<AdvancedSubset>(&query.definition);
-            subset != nullptr && std::ranges::find(subset->findQueries, findQuery) != subset->findQueries.end())
+        if (const auto* subset = std::get_if<AdvancedSubset>(&query.definition); subset != nullptr && uses(*subset))
             users.push_back(key);
     return users;
 }
 
+std::vector<Key> Queries::usersOf(Key findQuery) const {
+    return advancedSubsets([&](const AdvancedSubset& subset) {
+        return std::ranges::find(subset.findQueries, findQuery) != subset.findQueries.end();
+    });
+}
+
 std::vector<Key> Queries::usersOfFilter(int valueFilter) const {
-    std::vector<Key> users;
-    for (const auto& [key, query] : queries_)
-        if (const auto* subset = std::get_if<AdvancedSubset>(&query.definition);
-            subset != nullptr && subset->valueFilter == valueFilter)
-            users.push_back(key);
-    return users;
+    return advancedSubsets([&](const AdvancedSubset& subset) { return subset.valueFilter == valueFilter; });
 }
 
 bool Queries::remove(Key key) {

@@ -101,6 +101,8 @@ class Queries {
   private:
     SavedQuery& at(Key key) { return queries_.at(key); }
     bool hasSeveralLevels(const Definition& definition) const;
+    template <class Uses>
+    std::vector<Key> advancedSubsets(Uses uses) const;
     std::optional<Key> freeKey() const;
     std::string freeName(const std::string& description, const SavedQuery* except) const;
     void readQuery(pugi::xml_node element, FileObjects& objects, int& subset);  // counts the subsets

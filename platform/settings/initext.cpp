@@ -54,6 +54,21 @@ void addOnce(std::vector<std::string>& names, std::string_view name) {
         names.emplace_back(name);
 }
 
+// False: there are none of which this is true.
+template <class Goes>
+bool removeLines(std::string& text, Goes goes) {
+    std::string kept;
+    std::size_t from = 0;
+    for (Lines line(text); line.next();) {
+        if (!goes(line)) continue;
+        kept.append(text, from, line.begin - from);
+        from = line.end;
+    }
+    if (from == 0) return false;
+    text = kept.append(text, from);
+    return true;
+}
+
 }  // namespace
 
 std::optional<std::string_view> IniText::get(std::string_view section, std::string_view key) const {
@@ -104,30 +119,12 @@ void IniText::set(std::string_view section, std::string_view key, std::string_vi
 }
 
 bool IniText::remove(std::string_view section, std::string_view key) {
-    std::string kept;
-    std::size_t from = 0;
-    for (Lines line(text_); line.next();) {
-        if (!line.isKey(section, key)) continue;
-        kept.append(text_, from, line.begin - from);
-        from = line.end;
-    }
-    if (from == 0) return false;
-    text_ = kept.append(text_, from);
-    return true;
+    return removeLines(text_, [&](const Lines& line) { return line.isKey(section, key); });
 }
 
 bool IniText::removeSection(std::string_view section) {
-    std::string kept;
-    bool found = false;
-    std::size_t from = 0;
-    for (Lines line(text_); line.next();) {
-        if (!line.headed || !equalIgnoringCase(line.section, section)) continue;
-        kept.append(text_, from, line.begin - from);
-        from = line.end;
-        found = true;
-    }
-    if (found) text_ = kept.append(text_, from);
-    return found;
+    return removeLines(text_,
+                       [&](const Lines& line) { return line.headed && equalIgnoringCase(line.section, section); });
 }
 
 bool IniText::storableSection(std::string_view name) {

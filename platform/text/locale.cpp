@@ -205,33 +205,34 @@ std::string shortLanguage(const icu::Locale& locale) {
     return toUpper(language + (language == "en" ? region.substr(0, 1) : three.empty() ? "" : three.substr(2)));
 }
 
-std::string name(const icu::UnicodeString* names, std::int32_t count, int index) {
+// One of the names that `list` gives with their number.
+template <class List>
+std::string nameIn(const icu::Locale& locale, int index, List list) {
+    UErrorCode status = U_ZERO_ERROR;
+    const icu::DateFormatSymbols symbols(locale, status);
+    std::int32_t count = 0;
+    const icu::UnicodeString* names = list(symbols, count);
     return index < count ? utf8(names[index]) : "";
 }
 
-std::string monthName(const icu::Locale& locale, int month, icu::DateFormatSymbols::DtWidthType width) {
-    UErrorCode status = U_ZERO_ERROR;
-    const icu::DateFormatSymbols symbols(locale, status);
-    std::int32_t count = 0;
-    const auto* names = symbols.getMonths(count, icu::DateFormatSymbols::STANDALONE, width);
-    return name(names, count, month - 1);
+using DateSymbols = icu::DateFormatSymbols;
+
+std::string monthName(const icu::Locale& locale, int month, DateSymbols::DtWidthType width) {
+    return nameIn(locale, month - 1, [width](const DateSymbols& symbols, std::int32_t& count) {
+        return symbols.getMonths(count, DateSymbols::STANDALONE, width);
+    });
 }
 
 // Day 1 is Monday.
-std::string dayName(const icu::Locale& locale, int day, icu::DateFormatSymbols::DtWidthType width) {
-    UErrorCode status = U_ZERO_ERROR;
-    const icu::DateFormatSymbols symbols(locale, status);
-    std::int32_t count = 0;
-    const auto* names = symbols.getWeekdays(count, icu::DateFormatSymbols::STANDALONE, width);
-    return name(names, count, day % 7 + 1);
+std::string dayName(const icu::Locale& locale, int day, DateSymbols::DtWidthType width) {
+    return nameIn(locale, day % 7 + 1, [width](const DateSymbols& symbols, std::int32_t& count) {
+        return symbols.getWeekdays(count, DateSymbols::STANDALONE, width);
+    });
 }
 
 std::string halfDay(const icu::Locale& locale, int half) {
-    UErrorCode status = U_ZERO_ERROR;
-    const icu::DateFormatSymbols symbols(locale, status);
-    std::int32_t count = 0;
-    const auto* names = symbols.getAmPmStrings(count);
-    return name(names, count, half);
+    return nameIn(locale, half,
+                  [](const DateSymbols& symbols, std::int32_t& count) { return symbols.getAmPmStrings(count); });
 }
 
 std::string firstDayOfWeek(const icu::Locale& locale) {

@@ -57,20 +57,13 @@ Ref<Object> parentInRecord(Ref<Object> object) {
     }
 }
 
-Ref<Object> categoryParent(Ref<Category> category, Ref<Object> previous) {
+// An object can have several parents. What follows `previous` among those that the links name; without one, the first.
+template <class Links, class Link, class Parent>
+Ref<Object> parentAfter(Links links, Ref<Parent> Link::*parent, Ref<Object> previous) {
     bool passed = !previous;
-    for (Ref<CategoryLink> link : parentsOf.of(category)) {
-        if (passed) return link->parent;
-        passed = link->parent.number == previous.number;
-    }
-    return {};
-}
-
-Ref<Object> levelDrillPath(Ref<Level> level, Ref<Object> previous) {
-    bool passed = !previous;
-    for (Ref<DrillMembership> drill : membershipsOf.of(level)) {
-        if (passed) return drill->drillPath;
-        passed = drill->drillPath.number == previous.number;
+    for (Ref<Link> link : links) {
+        if (passed) return (*link).*parent;
+        passed = ((*link).*parent).number == previous.number;
     }
     return {};
 }
@@ -207,8 +200,10 @@ void deleteObject(Ref<Object> object) {
 Ref<Object> ObjectNextParent(Ref<Object> object, Ref<Object> previous) {
     if (!object) return {};
     if (const auto& nextParent = familyOf(object).nextParent) return nextParent(object, previous);
-    if (object->type == ObjectType::Category) return categoryParent(as<Category>(object), previous);
-    if (object->type == ObjectType::Level) return levelDrillPath(as<Level>(object), previous);
+    if (object->type == ObjectType::Category)
+        return parentAfter(parentsOf.of(as<Category>(object)), &CategoryLink::parent, previous);
+    if (object->type == ObjectType::Level)
+        return parentAfter(membershipsOf.of(as<Level>(object)), &DrillMembership::drillPath, previous);
     return previous ? Ref<Object>() : parentInRecord(object);
 }
 

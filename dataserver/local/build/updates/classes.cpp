@@ -28,23 +28,24 @@ void classesChanged(CubeConnection& cube, ClassEntry& entry) {
     cube.pending |= Pending::Classes;
 }
 
-Result<> denyCategory(CubeConnection& cube, CategoryRecord& category, std::uint16_t classNumber, bool denied) {
-    auto classes = TRY(cube.rights.denied(category.id));
-    if (classes.contains(classNumber) == denied) return {};
-    classes.set(classNumber, denied);
-    TRY(cube.rights.setDenied(category.id, classes));
-    category.linkFlags &= ~std::uint32_t{LinkFlag::Secure};
-    if (!classes.empty()) category.linkFlags |= LinkFlag::Secure;
-    return cube.categories.update(category);
-}
+// The classes that may not see a category, or leave out its rows.
+struct ClassList {
+    Result<ClassSet> (Rights::*classesOf)(std::uint32_t category);
+    Result<> (Rights::*setClasses)(std::uint32_t category, const ClassSet& classes);
+    std::uint32_t linkFlag;  // of categories for which there are any
+};
+constexpr ClassList Denied{&Rights::denied, &Rights::setDenied, LinkFlag::Secure};
+constexpr ClassList Filtered{&Rights::filtered, &Rights::setFiltered, LinkFlag::Filtered};
 
-Result<> filterCategory(CubeConnection& cube, CategoryRecord& category, std::uint16_t classNumber, bool filtered) {
-    auto classes = TRY(cube.rights.filtered(category.id));
-    if (classes.contains(classNumber) == filtered) return {};
-    classes.set(classNumber, filtered);
-    TRY(cube.rights.setFiltered(category.id, classes));
-    category.linkFlags &= ~std::uint32_t{LinkFlag::Filtered};
-    if (!classes.empty()) category.linkFlags |= LinkFlag::Filtered;
+// Whether the class is in that list.
+Result<> setListed(CubeConnection& cube, CategoryRecord& category, const ClassList& list, std::uint16_t classNumber,
+                   bool listed) {
+    auto classes = TRY((cube.rights.*list.classesOf)(category.id));
+    if (classes.contains(classNumber) == listed) return {};
+    classes.set(classNumber, listed);
+    TRY((cube.rights.*list.setClasses)(category.id, classes));
+    category.linkFlags &= ~list.linkFlag;
+    if (!classes.empty()) category.linkFlags |= list.linkFlag;
     return cube.categories.update(category);
 }
 
@@ -63,7 +64,7 @@ Result<> setAccess(CubeConnection& cube, std::uint32_t userClass, std::uint32_t 
     if (objectKind != qmds::ObjectKind::Category && objectKind != qmds::ObjectKind::Measure)
         return denyObject(cube, object, entry->number, denied);
     auto category = TRY(cube.categories.get(object));
-    return denyCategory(cube, category, entry->number, denied);
+    return setListed(cube, category, Denied, entry->number, denied);
 }
 
 // Calls visit(category) for each that has one of these link flags.
@@ -83,8 +84,9 @@ Result<> forEachFlagged(CubeConnection& cube, std::uint32_t linkFlags, Visit vis
 
 Result<> removeFilters(CubeConnection& cube, ClassEntry& entry) {
     if (!(entry.rights & qmds::RightFilter)) return {};
-    TRY(forEachFlagged(cube, LinkFlag::Filtered,
-                       [&](CategoryRecord& category) { return filterCategory(cube, category, entry.number, false); }));
+    TRY(forEachFlagged(cube, LinkFlag::Filtered, [&](CategoryRecord& category) {
+        return setListed(cube, category, Filtered, entry.number, false);
+    }));
     entry.rights &= ~std::uint32_t{qmds::RightFilter};
     return cube.bitmaps.remove(Rights::filterOwner(entry.number));
 }
@@ -144,7 +146,7 @@ QmdsStatus qmdsmvDeleteClass(void* driver, QmdsConnection connection, QmdsId use
         const std::uint16_t number = entry->number;
         TRY(removeFilters(cube, *entry));
         TRY(forEachFlagged(cube, LinkFlag::Secure,
-                           [&](CategoryRecord& category) { return denyCategory(cube, category, number, false); }));
+                           [&](CategoryRecord& category) { return setListed(cube, category, Denied, number, false); }));
         for (const DimensionEntry& dimension : cube.dimensions) TRY(denyObject(cube, dimension.id, number, false));
         for (const LevelEntry& level : cube.levels) TRY(denyObject(cube, level.id, number, false));
         TRY(cube.texts.removeAll(userClass));
@@ -184,7 +186,7 @@ QmdsStatus qmdsmvSetUserClassFilters(void* driver, QmdsConnection connection, Qm
         TRY(removeFilters(cube, *entry));
         for (const CategoryRecord& one : filtered) {
             auto category = TRY(cube.categories.get(one.id));
-            TRY(filterCategory(cube, category, entry->number, true));
+            TRY(setListed(cube, category, Filtered, entry->number, true));
         }
         if (!filtered.empty()) entry->rights |= qmds::RightFilter;
         classesChanged(cube, *entry);
