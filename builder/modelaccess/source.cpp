@@ -11,6 +11,7 @@
 #include "builder/modelaccess/filters.h"
 #include "builder/modelaccess/model.h"
 #include "builder/modelaccess/packageadapter.h"
+#include "builder/modelaccess/sourcekinds.h"
 
 namespace modelaccess {
 
@@ -45,9 +46,6 @@ using Row = Maker::Row;
 
 bool isFixed(SourceType type) {
     return type == SourceType::FixedText || type == SourceType::FixedTextWithoutLineEnds;
-}
-bool isKelvane(SourceType type) {
-    return type == SourceType::PackageRecord || type == SourceType::KelvaneQuery;
 }
 
 Row fieldSeparator() {

@@ -47,6 +47,10 @@ const SourceKind* sourceKind(SourceType type) {
     return found == std::end(Kinds) ? nullptr : found;
 }
 
+bool isKelvane(SourceType type) {
+    return type == SourceType::PackageRecord || type == SourceType::KelvaneQuery;
+}
+
 std::vector<const SourceKind*> offeredKinds(KelvaneKinds kelvane) {
     std::vector<const SourceKind*> offered;
     for (const SourceKind& kind : Kinds) {

@@ -24,7 +24,9 @@ struct SourceKind {
 std::span<const SourceKind> sourceKinds();
 const SourceKind* sourceKind(SourceType type);  // null when no row has it
 
-// The rows that a list offers, in their order. Kelvane models can't be read any more.
+bool isKelvane(SourceType type);  // such models can't be read any more
+
+// The rows that a list offers, in their order.
 enum class KelvaneKinds : std::uint8_t { All, WithoutQueries, None };
 std::vector<const SourceKind*> offeredKinds(KelvaneKinds kelvane = KelvaneKinds::None);
 

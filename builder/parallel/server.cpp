@@ -15,11 +15,6 @@ using namespace engine;
 
 namespace {
 
-template <class T>
-std::string_view bytesOf(const T& value) {
-    return {reinterpret_cast<const char*>(&value), sizeof value};
-}
-
 // Texts one after the other, each with a zero; missing ones are empty.
 class Texts {
   public:

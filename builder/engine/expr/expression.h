@@ -31,6 +31,8 @@ struct ItemReference : Item {
     Ref<Item> target;
     RECORD(ItemReference, Item, id, target)
 };
+// What stands at the end of a chain of references.
+Ref<Item> behindReferences(Ref<Item> item);
 
 // The item of an object, made when it is missing. Null for objects that no expression can name.
 Ref<ItemObject> itemOf(Ref<Object> object);

@@ -28,13 +28,12 @@ std::optional<Kinds> kindsOf(Ref<Object> object) {
     }
 }
 
-// What stands at the end of a chain of references.
+}  // namespace
+
 Ref<Item> behindReferences(Ref<Item> item) {
     while (const Ref<ItemReference> reference = as<ItemReference>(item)) item = reference->target;
     return item;
 }
-
-}  // namespace
 
 ValueKind valueKindOf(DataClass dataClass) {
     switch (dataClass) {

@@ -8,11 +8,6 @@
 namespace engine {
 namespace {
 
-Ref<Item> behindReferences(Ref<Item> item) {
-    while (const Ref<ItemReference> reference = as<ItemReference>(item)) item = reference->target;
-    return item;
-}
-
 void removeOwned(Ref<Item> item) {
     if (const Ref<Calculation> inner = as<Calculation>(item)) {
         CalcRemove(inner);

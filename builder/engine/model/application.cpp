@@ -5,6 +5,7 @@
 #include "builder/engine/dimension/special.h"
 #include "builder/engine/expr/expression.h"
 #include "builder/engine/model/change.h"
+#include "builder/engine/model/fields.h"
 #include "builder/engine/session/family.h"
 #include "builder/engine/session/message.h"
 #include "builder/engine/session/modelfiles.h"
@@ -18,17 +19,12 @@ namespace {
 constexpr std::string_view RootName = "MainApp";
 constexpr std::uint32_t SupportedCategories = 2'000'000;
 
-Ref<Application> root() {
-    return session().application;
-}
-
 template <class Value>
 Value get(Value Application::*field, Value otherwise = {}) {
-    return root() ? (*root()).*field : otherwise;
+    return fieldOf(root(), field, otherwise);
 }
 std::string getText(Tag Application::*field, Ref<Application> of = {}) {
-    if (!of) of = root();
-    return of ? ((*of).*field).str() : std::string();
+    return textOf(of ? of : root(), field);
 }
 template <class Value>
 void set(Value Application::*field, std::type_identity_t<Value> value) {
@@ -67,7 +63,7 @@ auto at(const List& list, std::size_t index) -> decltype(list.first(root())) {
 }
 template <class List, class Member>
 Member next(const List& list, Member previous) {
-    return root() ? list.next(root(), previous) : Member();
+    return nextIn(list, root(), previous);
 }
 
 bool isPackage(Ref<Source> source) {

@@ -13,9 +13,6 @@
 namespace engine {
 namespace {
 
-Ref<Application> root() {
-    return session().application;
-}
 Ref<CurrencyTable> tableOf(CurrencyTableKind kind) {
     return ApplicationFindCurrencyTableByType(kind);
 }

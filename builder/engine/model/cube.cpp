@@ -6,12 +6,8 @@
 namespace engine {
 namespace {
 
-Ref<Application> root() {
-    return session().application;
-}
-
 bool setUniqueName(Ref<CubeDefinition> cube, std::string_view text) {
-    const std::string name = ReplaceDoublequotes(NormalizeName(text));
+    const std::string name = cleanName(text);
     if (cube->name.view() == name) return true;
     const Ref<Cube> member = as<Cube>(cube);
     const Ref<CubeDefinition> other = cubesByName.find({member ? member->group.number : 0, findTag(name).number});

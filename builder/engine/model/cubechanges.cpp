@@ -14,14 +14,6 @@
 namespace engine {
 namespace {
 
-Ref<Application> root() {
-    return session().application;
-}
-
-std::string cleanName(std::string_view text) {
-    return ReplaceDoublequotes(NormalizeName(text));
-}
-
 bool isLegalFileName(std::string_view name) {
     constexpr std::string_view Forbidden = "!:?\"<";
     return std::ranges::none_of(name, [Forbidden](char c) {

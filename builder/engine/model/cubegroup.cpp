@@ -11,10 +11,6 @@
 namespace engine {
 namespace {
 
-Ref<Application> root() {
-    return session().application;
-}
-
 Ref<View> viewOf(Ref<CubeGroup> group, Ref<Dimension> dimension) {
     return SubsetView(group->scope, dimension);
 }
@@ -39,7 +35,7 @@ Outcome addMember(Ref<CubeGroup> group, Ref<Category> category) {
     const Ref<Cube> cube = CubeCreate(0, group);
     if (!cube) return session().error;
     CubeSettings settings;
-    settings.name = ReplaceDoublequotes(NormalizeName(CategoryGetLabelOrCode(category)));
+    settings.name = cleanName(CategoryGetLabelOrCode(category));
     if (cubesByName.find({group.number, findTag(settings.name).number}))
         settings.name = TagMakeUniqueName(settings.name);
     settings.measureName = CubyGetMeasureName(group);
@@ -138,7 +134,7 @@ Outcome verify(Ref<CubeGroup> group, CubeGroupSettings& settings) {
     if (!settings.timePartitioned) return MessageId::None;
     return ConstructResultFileName(settings.resultFileName, group,
                                    {.specifiedName = settings.specifiedFileName,
-                                    .cubeName = ReplaceDoublequotes(NormalizeName(settings.name)),
+                                    .cubeName = cleanName(settings.name),
                                     .group = {},
                                     .groupFileName = {},
                                     .onServer = settings.onServer});

@@ -18,15 +18,8 @@ constexpr unsigned MostDecimals = 9;
 constexpr std::string_view UnionBegins = "19990101";
 constexpr std::string_view EuroSign = "€", UnknownSymbol = "*";
 
-Ref<Application> root() {
-    return session().application;
-}
-
 std::string text(MessageId id) {
     return language::LoadStringT(id);
-}
-std::string keptLabel(std::string_view label) {
-    return ReplaceDoublequotes(NormalizeName(label));
 }
 std::string keptCode(std::string_view code) {
     std::string kept = NormalizeName(code);
@@ -71,7 +64,7 @@ Outcome checkLevel(Ref<Level> level) {
 }
 
 Outcome update(Ref<Currency> currency, const CurrencySettings& settings) {
-    const std::string code = keptCode(settings.countryCode), label = keptLabel(settings.label);
+    const std::string code = keptCode(settings.countryCode), label = cleanName(settings.label);
     const bool recoded = currency->countryCode.view() != code;
     // What stood there for the old country gives way to what the new one has.
     Money money{settings.symbol, settings.countryLabel, settings.decimals.value_or(currency->decimals)};
@@ -107,7 +100,7 @@ Outcome set(Ref<Currency> currency, const std::function<void(CurrencySettings&)>
 }
 
 std::string nameOf(const CurrencyTableSettings& settings) {
-    if (!settings.name.empty()) return keptLabel(settings.name);
+    if (!settings.name.empty()) return cleanName(settings.name);
     return text(settings.kind == CurrencyTableKind::Euro ? MessageId::EuroCurrencyTable : MessageId::BaseCurrencyTable);
 }
 
@@ -297,7 +290,7 @@ void CurrencyDeletedLevel(Ref<Level> level) {
 }
 
 Ref<Currency> CurrencyFindCurrencyByLabel(std::string_view text) {
-    const std::string label = keptLabel(text);
+    const std::string label = cleanName(text);
     fail(label.empty() ? MessageId::CurrencyLabelNotFound : MessageId::None);
     return label.empty() ? Ref<Currency>()
                          : findCurrency([&](Ref<Currency> currency) { return currency->label.view() == label; });
@@ -390,7 +383,7 @@ CurrencySettings currencySettings(Ref<Currency> currency) {
 }
 
 Outcome CurrencyVerify(Ref<Currency> currency, const CurrencySettings& settings) {
-    const std::string label = keptLabel(settings.label), code = keptCode(settings.countryCode);
+    const std::string label = cleanName(settings.label), code = keptCode(settings.countryCode);
     if (label.empty() && code.empty()) return fail(MessageId::CurrencyLabelOrCodeNeeded);
     if (findCurrency([&](Ref<Currency> other) { return other != currency && hasCode(other, code); }))
         return fail(MessageId::CountryCodeTaken);

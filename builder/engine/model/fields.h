@@ -6,6 +6,16 @@
 
 namespace engine {
 
+// The current model's own record; null without a model.
+inline Ref<Application> root() {
+    return session().application;
+}
+
+// A text as objects of the model are named: models write names between double quotes.
+inline std::string cleanName(std::string_view text) {
+    return ReplaceDoublequotes(NormalizeName(text));
+}
+
 template <class T, class Base, class Value>
 Value fieldOf(Ref<T> record, Value Base::*field, std::type_identity_t<Value> otherwise = {}) {
     return record ? (*record).*field : otherwise;

@@ -64,7 +64,7 @@ void FilterDelete(Ref<Filter> filter) {
 }
 
 Outcome FilterEditName(Ref<Filter> filter, std::string_view text, Ref<Query> query) {
-    const std::string name = ReplaceDoublequotes(NormalizeName(text));
+    const std::string name = cleanName(text);
     if (name.empty()) return fail(MessageId::DataSourceNameNeeded);
     for (Ref<Filter> other : filtersOf.of(query))
         if (other != filter && other->name.view() == name) return fail(MessageId::FilterNameTaken);

@@ -21,10 +21,6 @@ constexpr std::uint16_t AverageCompanion = 9;
 using Measures = Ref<Measure> Measure::*;
 constexpr Measures Weights[] = {&Measure::weight, &Measure::timeWeight, &Measure::duplicatesWeight};
 
-std::string cleanName(std::string_view text) {
-    return ReplaceDoublequotes(NormalizeName(text));
-}
-
 // The first other measure for which a test holds.
 template <class Matches>
 Ref<Measure> findOther(Ref<Measure> measure, Matches matches) {

@@ -3,8 +3,8 @@
 #include "builder/engine/dimension/categoryset.h"
 #include "builder/engine/dimension/view.h"
 #include "builder/engine/expr/expression.h"
-#include "builder/engine/model/application.h"
 #include "builder/engine/model/columnname.h"
+#include "builder/engine/model/fields.h"
 #include "builder/engine/session/batchlog.h"
 #include "builder/engine/session/family.h"
 #include "platform/text/text.h"
@@ -14,10 +14,6 @@ namespace {
 
 constexpr std::size_t LongestDescription = 3999;
 constexpr ObjectId LastId = 4'294'967'294u;
-
-Ref<Application> root() {
-    return session().application;
-}
 
 // The parent that the record itself names.
 Ref<Object> parentInRecord(Ref<Object> object) {

@@ -26,7 +26,7 @@ bool exists(std::string_view path) {
 }
 
 Outcome checkName(Ref<Query> query, std::string_view text) {
-    const std::string name = ReplaceDoublequotes(NormalizeName(text));
+    const std::string name = cleanName(text);
     if (name.empty()) return MessageId::DataSourceNameNeeded;
     const Ref<Query> other = QueryGetQueryId(name);
     bool taken = other && other != query;
@@ -45,7 +45,7 @@ void completeClientPath(QuerySettings& settings) {
 }
 
 void setName(Ref<Query> query, std::string_view text) {
-    const std::string name = ReplaceDoublequotes(NormalizeName(text));
+    const std::string name = cleanName(text);
     if (query->name.view() == name) return;
     queriesByName.remove(query);
     changeName(query, &Query::name, name, {VisualKind::QuerySheet, VisualKind::QueryList});

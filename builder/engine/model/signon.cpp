@@ -40,10 +40,6 @@ Outcome checkUses(Ref<SignOn> signOn, bool asAlias) {
     return MessageId::None;
 }
 
-std::string keptName(std::string_view name) {
-    return ReplaceDoublequotes(NormalizeName(name));
-}
-
 const FamilyRow signOns{{
     .types = {ObjectType::SignOn},
     .setName =
@@ -151,7 +147,7 @@ SignOnSettings signOnSettings(Ref<SignOn> signOn) {
 }
 
 Outcome DatabaseEditName(Ref<SignOn> signOn, std::string_view text) {
-    const std::string name = keptName(text);
+    const std::string name = cleanName(text);
     if (name.empty()) return fail(MessageId::SignOnNameNeeded);
     if (const Ref<SignOn> other = FindDBByName(name); other && other != signOn) return fail(MessageId::SignOnNameTaken);
     if (!signOn || !signOn->name || signOn->name.view() == name) return MessageId::None;
@@ -163,7 +159,7 @@ Outcome DatabaseOk(Ref<SignOn> signOn, const SignOnSettings& settings) {
     return storeSettings([&]() -> Outcome {
         TRY(DatabaseEditAliasId(signOn, settings.alias));
         TRY(DatabaseEditName(signOn, settings.name));
-        changeName(signOn, &SignOn::name, keptName(settings.name), ShownIn);
+        changeName(signOn, &SignOn::name, cleanName(settings.name), ShownIn);
         changeName(signOn, &SignOn::userId, settings.userId);
         setSecretOf(signOn, &SignOn::password, settings.password);
         change(signOn, &SignOn::promptForPassword, settings.promptForPassword);

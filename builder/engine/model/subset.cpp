@@ -15,10 +15,6 @@ namespace {
 
 constexpr List subsetsWith{&Measure::inSubsets, &SubsetMeasure::ofMeasure};
 
-Ref<Application> root() {
-    return session().application;
-}
-
 void dropEntry(Ref<SubsetMeasure> entry) {
     subsetsWith.remove(entry->measure, entry);
     subsetMeasures.remove(entry->subset, entry);

@@ -4,17 +4,13 @@
 #include <tuple>
 #include <vector>
 
-#include "builder/engine/model/application.h"
 #include "builder/engine/model/change.h"
+#include "builder/engine/model/fields.h"
 #include "builder/engine/session/message.h"
 #include "builder/language/preferences.h"
 
 namespace engine {
 namespace {
-
-Ref<Application> root() {
-    return session().application;
-}
 
 // Numbers that order the list before it is written.
 std::uint8_t updateKind(Ref<Object> object) {

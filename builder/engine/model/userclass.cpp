@@ -15,10 +15,6 @@ namespace {
 constexpr std::size_t LongestClassDescription = 4'000;
 enum NameFault { NoFault = 0, NameTaken = 311, NameMissing = 312 };  // internal errors
 
-Ref<Application> root() {
-    return session().application;
-}
-
 // The views that a class has for itself go with it.
 void dropOwnViews(Ref<UserClass> user) {
     for (Ref<SubsetDimension> entry : subsetDimensions.of(user->scope))
@@ -40,7 +36,7 @@ Outcome leaveCubes(Ref<UserClass> user) {
 }
 
 NameFault faultOf(Ref<UserClass> user, std::string_view text) {
-    const std::string name = ReplaceDoublequotes(NormalizeName(text));
+    const std::string name = cleanName(text);
     if (name.empty()) return NameMissing;
     const Ref<UserClass> other = UserFindByUserName(name);
     return other && other != user ? NameTaken : NoFault;
@@ -81,7 +77,7 @@ Ref<UserClass> UserFindByUserClass(std::uint32_t directoryClass) {
     return userClassesByDirectory.find({0, directoryClass});
 }
 Ref<UserClass> UserFindByUserName(std::string_view name) {
-    return userClassesByName.find(Key(findTag(ReplaceDoublequotes(NormalizeName(name)))));
+    return userClassesByName.find(Key(findTag(cleanName(name))));
 }
 bool userIsBelow(Ref<UserClass> user, Ref<UserClass> ancestor) {
     while (user && user != ancestor) user = user->parent;
@@ -94,7 +90,7 @@ std::string UserGetUserName(Ref<UserClass> user) {
     return textOf(user, &UserClass::name);
 }
 void UserSetUserName(Ref<UserClass> user, std::string_view text) {
-    const std::string name = ReplaceDoublequotes(NormalizeName(text));
+    const std::string name = cleanName(text);
     if (user->name.view() == name) return;
     userClassesByName.remove(user);
     changeName(user, &UserClass::name, name, {VisualKind::UserClassList, VisualKind::UserClassSheet});

@@ -104,7 +104,7 @@ Ref<PackageSource> FlarelCreate(std::string_view name, ObjectId id) {
     PackageSource& fields = edit(source);
     fields.kind = SourceKind::Package;
     fields.sourceType = SourceType::Package;
-    changeName(source, &PackageSource::name, ReplaceDoublequotes(NormalizeName(name)));
+    changeName(source, &PackageSource::name, cleanName(name));
     noteChanged(source);
     return source;
 }
@@ -146,7 +146,7 @@ Outcome FlarelVerify(Ref<PackageSource> source, SourceType type, const PackageSe
 
 Outcome FlarelUpdate(Ref<PackageSource> source, const PackageSettings& settings) {
     return allOrNothing([&] {
-        changeName(source, &PackageSource::name, ReplaceDoublequotes(NormalizeName(settings.name)));
+        changeName(source, &PackageSource::name, cleanName(settings.name));
         FlarelSetRepository(source, settings.repository);
         changeName(source, &PackageSource::package, settings.package);
         changeName(source, &PackageSource::description, settings.description);

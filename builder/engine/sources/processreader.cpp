@@ -33,11 +33,6 @@ std::string programFor(SourceType kind) {
                                               language::GetLoomwrightIniFileName());
 }
 
-template <class T>
-std::string_view bytesOf(const T& value) {
-    return {reinterpret_cast<const char*>(&value), sizeof value};
-}
-
 class TwoPipes {
   public:
     TwoPipes() { ready_ = pipe2(toEngine_.data(), O_CLOEXEC) == 0 && pipe2(toProcess_.data(), O_CLOEXEC) == 0; }

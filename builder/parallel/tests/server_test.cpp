@@ -18,11 +18,6 @@ using engine::LoomDAControl;
 using engine::LoomDARequest;
 using engine::Pipe;
 
-template <class T>
-std::string_view bytesOf(const T& value) {
-    return {reinterpret_cast<const char*>(&value), sizeof value};
-}
-
 // A server in a thread, and the engine's end of its pipes.
 class Conversation {
   public:

@@ -122,6 +122,12 @@ std::string fieldText(const char (&field)[Size]) {
     return {field, strnlen(field, Size)};
 }
 
+// A record or number as a part of a message.
+template <class T>
+std::string_view bytesOf(const T& value) {
+    return {reinterpret_cast<const char*>(&value), sizeof value};
+}
+
 // One side's ends of the pipes.
 class Pipe {
   public:

@@ -22,14 +22,6 @@ namespace windows {
 
 using desktop::Form;
 
-namespace {
-
-bool isKelvane(SourceType type) {
-    return type == SourceType::PackageRecord || type == SourceType::KelvaneQuery;
-}
-
-}  // namespace
-
 // ---- Source
 
 void SourcePage::build() {
