@@ -3,6 +3,7 @@
 
 #include "client/grid/axis.h"
 #include "client/grid/gridstate.h"
+#include "client/grid/totals.h"
 #include "client/support/texts/texts.h"
 
 namespace grid {
@@ -204,7 +205,9 @@ bool Axis::canRank(MemberId member) const {
     if (kind == MemberKind::Other || kind == MemberKind::Rank || kind == MemberKind::Placeholder) return false;
     const Home found = home(member);
     if (!found || !facts(member).canBeRanked()) return false;
-    const MemberTree::Node above = group(found).tree->parent(found.node);
+    const MemberTree& tree = *group(found).tree;
+    if (ownLeaf(tree, found.node) == MemberTree::NoNode) return false;
+    const MemberTree::Node above = tree.parent(found.node);
     if (above != MemberTree::NoNode && underSummary(this->member({found.block, found.group, above}))) return false;
     return !(hiddenFor(member) - HideReason::Ranked);
 }

@@ -11,6 +11,7 @@
 #include "client/grid/expressions.h"
 #include "client/grid/gridstate.h"
 #include "client/grid/ordering.h"
+#include "client/grid/totals.h"
 
 namespace grid {
 
@@ -64,8 +65,9 @@ Position Ranking::deciderOf(const Rank& rank) const {
         const bool isOperand = own.rank->ofSummary ? axis.isSummary(home) && tree.depthOf(node) == 1
                                : category != 0     ? tree.category(node) == category && !axis.isSummary(home)
                                                    : tree.category(node) == 0 && axis.own(home).expression == operand;
-        if (!isOperand || !tree.isLeaf(node)) continue;
-        const Position distance = tree.leavesOf(node).first - tree.leavesOf(rank.home.node).first;
+        const MemberTree::Node leaf = isOperand ? ownLeaf(tree, node) : MemberTree::NoNode;
+        if (leaf == MemberTree::NoNode) continue;
+        const Position distance = tree.leavesOf(leaf).first - tree.leavesOf(rank.home.node).first;
         return rank.position + distance * axis.inner(rank.home.block, rank.home.group);
     }
     return NoPosition;

@@ -82,4 +82,11 @@ Tuple totalAt(const GridState& state, const Axis& axis, Position position, List 
     return tuple;
 }
 
+MemberTree::Node ownLeaf(const MemberTree& tree, MemberTree::Node node) {
+    if (tree.isLeaf(node)) return node;
+    for (MemberTree::Node below = node + 1; below < tree.end(node); below = tree.end(below))
+        if (tree.isLeaf(below) && tree.category(below) == tree.category(node) && tree.category(node) != 0) return below;
+    return MemberTree::NoNode;
+}
+
 }  // namespace grid

@@ -26,4 +26,7 @@ enum class TotalOf : std::uint8_t { WholeAxis, InnermostGroup };
 // Reporter group's top members without calculations. Measures have no total, so their group stays as it is.
 Tuple totalAt(const GridState& state, const Axis& axis, Position position, List list, TotalOf which);
 
+// The leaf that shows a member's own figures: itself, or the total below it; NoNode when there is none.
+MemberTree::Node ownLeaf(const MemberTree& tree, MemberTree::Node node);
+
 }  // namespace grid

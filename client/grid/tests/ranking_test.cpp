@@ -114,6 +114,26 @@ TEST_F(RankingTest, StaysFixedWhereItWasMade) {
     EXPECT_EQ(text(report()), fixed);
 }
 
+// Each heading that is offered, on every level, gives ordinals.
+TEST_F(RankingTest, RanksByWhateverItOffers) {
+    change([](Editor& editor) { return editor.swapAxes(AxisId::Rows, AxisId::Columns); });
+    change([](Editor& editor) {
+        return editor.insert({AxisId::Columns, 0, 0}, std::vector<QmdsId>{salescube::AllProducts}, Insert::InsideHere);
+    });
+    const Axis& columns = report().axis(AxisId::Columns);
+    for (Position position = 0; position < columns.count(); ++position)
+        for (int level = 0; level < columns.levels(position); ++level) {
+            if (columns.joined(position, level) || !columns.canRank(columns.at(position, level))) continue;
+            SCOPED_TRACE(columns.fullLabel(position) + " " + std::to_string(level));
+            MemberId rank = 0;
+            change([&](Editor& editor) { return editor.rank({AxisId::Columns, position, level}, {}, &rank); });
+            const Position own = columns.next(rank);
+            ASSERT_NE(own, NoPosition);
+            EXPECT_GT(cell(0, own), 0);
+            change([&](Editor& editor) { return editor.remove(std::vector{MemberRef{AxisId::Columns, rank}}); });
+        }
+}
+
 TEST_F(RankingTest, OffersWhatCanBeRanked) {
     const RankChoices choices = rankChoices(report(), AxisId::Rows);
     EXPECT_THAT(choices.deciders, testing::ElementsAre(0, 1, 2));
