@@ -228,7 +228,15 @@ Outcome CategorySets::addCalculation(const CategorySet& given, const Calculation
     set->calculations.push_back({request, state_.members.add(own)});
     set->calculations.back().request.members.clear();
     const Outcome made = remakeCalculations(*set);
-    if (made == Outcome::Done && state_.members[set->calculations.back().member].expression != 0) return made;
+    const MemberId member = set->calculations.back().member;
+    const PoolNumber expression = state_.members[member].expression;
+    if (made == Outcome::Done && expression != 0) {
+        if (state_.formats != nullptr)
+            state_.members.edit(member, [&](Member& each) {
+                each.format = state_.formats->newFormat(MemberKind::Calculated, {}, expression);
+            });
+        return made;
+    }
     set->calculations.pop_back();
     return made == Outcome::Done ? Outcome::Refused : made;
 }

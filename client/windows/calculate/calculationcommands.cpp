@@ -5,6 +5,7 @@
 #include <QApplication>
 
 #include "client/formats/calculations/calculator.h"
+#include "client/grid/categorysets.h"
 #include "client/page/actions/edits.h"
 #include "client/page/calculating.h"
 #include "client/page/page.h"
@@ -26,17 +27,17 @@ using grid::AxisId;
 using Operation = grid::CalculationRequest::Operation;
 
 constexpr CalculationKind kinds[] = {
-    {Operation::Add, "Add"},
-    {Operation::Subtract, "Subtract", true},
-    {Operation::Multiply, "Multiply"},
-    {Operation::Divide, "Divide", true, true},
-    {Operation::Power, "Exponentiate", true, true},
-    {Operation::Percent, "Percent", true, true},
-    {Operation::Minimum, "Minimum"},
-    {Operation::Maximum, "Maximum"},
-    {Operation::Average, "Average"},
-    {Operation::Rollup, "Rollup", false, false, true},
-    {Operation::Growth, "Percent Growth", true, false, true},
+    {Operation::Add, "Add", "Subset Add"},
+    {Operation::Subtract, "Subtract", nullptr, true},
+    {Operation::Multiply, "Multiply", "Multiply Subset"},
+    {Operation::Divide, "Divide", nullptr, true, true},
+    {Operation::Power, "Exponentiate", nullptr, true, true},
+    {Operation::Percent, "Percent", nullptr, true, true},
+    {Operation::Minimum, "Minimum", "Minimum Subset"},
+    {Operation::Maximum, "Maximum", "Maximum Subset"},
+    {Operation::Average, "Average", "Average Subset"},
+    {Operation::Rollup, "Rollup", "Subset Rollup", false, false, true},
+    {Operation::Growth, "Percent Growth", nullptr, true, false, true},
 };
 
 // ---- Calculations
@@ -60,14 +61,47 @@ std::vector<grid::MemberRef> operandsFor(const Scene& scene, Operation operation
     return {};
 }
 
+// The number of the subset whose members are selected, all of them and nothing else; 0 for none.
+int selectedSubset(const Scene& scene) {
+    const grid::Selection& selection = scene.page.selection();
+    grid::CategorySets& sets = scene.report.grid().sets();
+    for (const grid::CategorySet* set : sets.selected(selection)) {
+        const std::vector<grid::MemberId> members = sets.membersOf(*set);
+        const auto isSelected = [&](grid::MemberId each) {
+            return selection.has(grid::MemberRef{sets.axisOf(*set), each});
+        };
+        if (std::ssize(members) == selection.count() && std::ranges::all_of(members, isSelected)) return set->number;
+    }
+    return 0;
+}
+
+// It is made anew whenever the subset finds other categories.
+void addToSubset(const Scene& scene, int number, const grid::CalculationRequest& request) {
+    grid::CategorySets& sets = scene.report.grid().sets();
+    const auto subset = [&, axis = *selectedAxis(scene)] {
+        const auto all = sets.on(axis);
+        return *std::ranges::find(all, number, &grid::CategorySet::number);
+    };
+    if (!actions::change(scene, grid::UndoText::AddCategory,
+                         [&](grid::Editor&) { return sets.addCalculation(*subset(), request); }))
+        return;
+    const grid::MemberRef made{sets.axisOf(*subset()), subset()->calculations.back().member};
+    scene.page.selection().clear();
+    scene.page.selection().select(made);
+}
+
 template <Operation operation>
 void calculate(const Scene& scene) {
     std::vector<grid::MemberRef> members = operandsFor(scene, operation);
     if (members.empty()) return;
-    const CalculationKind& kind = *std::ranges::find(kinds, operation, &CalculationKind::operation);
+    CalculationKind kind = *std::ranges::find(kinds, operation, &CalculationKind::operation);
+    const int subset = kind.subsetTitle == nullptr ? 0 : selectedSubset(scene);
+    if (subset != 0) kind.title = kind.subsetTitle;
     CalculationDialog dialog(scene.report.grid(), scene.report.calculations(), kind, std::move(members),
                              QApplication::activeWindow());
-    if (dialog.run()) add(scene, dialog.request());
+    if (!dialog.run()) return;
+    const grid::CalculationRequest request = dialog.request();
+    subset != 0 && !request.eachAlone ? addToSubset(scene, subset, request) : add(scene, request);
 }
 
 template <Operation operation>
@@ -99,6 +133,7 @@ ActionState canCalculate(const Scene& scene) {
     const auto id = selectedAxis(scene);
     const std::int64_t count = scene.page.selection().count();
     if (!id || (isAlong && *id == AxisId::Layers) || !areOperands(scene, *id)) return false;
+    if (isAlong && actions::axis(scene, grid::crossing(*id)).count() == 0) return false;
     if (operation == Operation::Growth && count != 2) return false;
     if (operation == Operation::Rollup && count < 2) return false;
     return !page::refusal(scene.report.grid(), scene.page.selection(), {operation});

@@ -53,7 +53,7 @@ void CalculationDialog::addSecond(desktop::Form& form, const grid::Axis& axis, b
         return needsSecond();
     });
     if (!mayBeMember) return;
-    member_.emplace(form, "C&ategory:", canBeOperand, [this, &axis] { takeMember(axis); });
+    member_.emplace(form, "C&ategory:", Operands, [this, &axis] { takeMember(axis); });
     member_->show(axis, grid::NoPosition);
 }
 

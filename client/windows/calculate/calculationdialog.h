@@ -25,9 +25,10 @@ namespace windows {
 struct CalculationKind {
     grid::CalculationRequest::Operation operation;
     const char* title;
-    bool isOrdered = false;   // A - B is another value than B - A
-    bool isForPairs = false;  // more than two members are calculated one by one
-    bool isForAll = false;    // several members always together
+    const char* subsetTitle = nullptr;  // of one over all members of a subset, which follows the subset
+    bool isOrdered = false;             // A - B is another value than B - A
+    bool isForPairs = false;            // more than two members are calculated one by one
+    bool isForAll = false;              // several members always together
 };
 
 class CalculationDialog : public desktop::Dialog {

@@ -5,12 +5,14 @@
 
 #include "client/grid/axis.h"
 #include "client/page/actions/action.h"
+#include "client/windows/dialogs/placelist.h"
 
 namespace windows {
 
 // Categories, calculations and ranks; never forecasts, "Other", or the place of an empty subset.
 bool isOperand(const grid::Axis& axis, grid::MemberId member);
 bool canBeOperand(const grid::Axis& axis, grid::Position position);  // the innermost heading there
+inline constexpr PlaceChoice Operands{canBeOperand, "category can't be used in calculations"};
 
 // The axis on which all of the selection stands; nothing where there is none.
 std::optional<grid::AxisId> selectedAxis(const actions::Scene& scene);

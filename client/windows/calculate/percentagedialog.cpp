@@ -26,7 +26,7 @@ PercentageDialog::PercentageDialog(const grid::Grid& report, grid::Calculations&
     const bool isExplorer = report.mode() == grid::Mode::Explorer;
 
     desktop::Form form(body());
-    base_.emplace(form, "&Select a base value:", canBeOperand, [this] {
+    base_.emplace(form, "&Select a base value:", Operands, [this] {
         takeBase();
         follow();
         bind.show();
@@ -49,7 +49,8 @@ PercentageDialog::PercentageDialog(const grid::Grid& report, grid::Calculations&
 }
 
 void PercentageDialog::takeBase() {
-    request_.second = bases_.expression(bases_.at(base_->position(), 0));
+    request_.second = std::monostate();
+    if (base_->position() != grid::NoPosition) request_.second = bases_.expression(bases_.at(base_->position(), 0));
 }
 
 std::string PercentageDialog::defaultLabel() const {

@@ -55,7 +55,9 @@ void RankDialog::fill(bool isNew) {
              ranked_)
             .changed([this] { takeAxis(); })
             .usable([areBoth] { return areBoth; });
-        field_.emplace(form, "By the &values of:", canDecide, [this] { decider_.position = field_->position(); });
+        field_.emplace(form, "By the &values of:", PlaceChoice{canDecide, "category is not rankable"}, [this] {
+            decider_ = {decider_.axis, field_->position(), 0};
+        });
         field_->show(report_.axis(decider_.axis), decider_.position);
     }
     bind(form.choice("Show ordinals:", {{"&All (e.g. 1, 2, 3, 4, 5, 6)", static_cast<int>(Shows::All)},

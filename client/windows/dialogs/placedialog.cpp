@@ -4,10 +4,9 @@
 
 namespace windows {
 
-PlaceDialog::PlaceDialog(const grid::Axis& axis, grid::Position position, std::function<bool(grid::Position)> canChoose,
-                         QWidget* parent)
+PlaceDialog::PlaceDialog(const grid::Axis& axis, grid::Position position, PlaceChoice choice, QWidget* parent)
     : Dialog(axis.id() == grid::AxisId::Columns ? "Column" : "Row", parent),
-      places_(axis, std::move(canChoose)),
+      places_(axis, choice),
       list_(new desktop::Tree(places_)),
       position_(position) {
     desktop::Form form(body());

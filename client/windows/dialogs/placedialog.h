@@ -1,6 +1,6 @@
 // Chooses a row or column by its label.
 //
-//     PlaceDialog dialog(grid.axis(AxisId::Columns), column, canSortBy);
+//     PlaceDialog dialog(grid.axis(AxisId::Columns), column, {canSortBy, "category is not sortable"});
 //     if (dialog.run()) column = dialog.position();
 #pragma once
 
@@ -11,8 +11,7 @@ namespace windows {
 
 class PlaceDialog : public desktop::Dialog {
   public:
-    PlaceDialog(const grid::Axis& axis, grid::Position position, std::function<bool(grid::Position)> canChoose = {},
-                QWidget* parent = nullptr);
+    PlaceDialog(const grid::Axis& axis, grid::Position position, PlaceChoice choice = {}, QWidget* parent = nullptr);
 
     grid::Position position() const { return position_; }
 

@@ -9,8 +9,8 @@
 
 namespace windows {
 
-PlaceField::PlaceField(desktop::Form& form, const char* label, CanChoose canChoose, std::function<void()> chosen)
-    : text_(form.edit(label)), button_(form.button("...")), canChoose_(canChoose), chosen_(std::move(chosen)) {
+PlaceField::PlaceField(desktop::Form& form, const char* label, PlaceChoice choice, std::function<void()> chosen)
+    : text_(form.edit(label)), button_(form.button("...")), choice_(choice), chosen_(std::move(chosen)) {
     text_->setReadOnly(true);
     button_->setObjectName(QStringLiteral("choose %1").arg(text_->objectName()));
     button_->setAccessibleName(button_->objectName());
@@ -30,8 +30,7 @@ void PlaceField::setEnabled(bool on) {
 }
 
 void PlaceField::choose() {
-    PlaceDialog dialog(
-        *axis_, position_, [this](grid::Position place) { return canChoose_(*axis_, place); }, button_->window());
+    PlaceDialog dialog(*axis_, position_, choice_, button_->window());
     if (!dialog.run()) return;
     show(*axis_, dialog.position());
     chosen_();

@@ -1,12 +1,12 @@
 // A field that shows a row or column by its label, with the button that opens the list of them.
 //
-//     PlaceField decider(form, "Colu&mn:", canSortBy, [&] { sort.decider = ...decider.position()...; });
+//     PlaceField decider(form, "Colu&mn:", {canSortBy, "category is not sortable"}, [&] { take(decider.position()); });
 //     decider.show(grid.axis(AxisId::Columns), position);
 #pragma once
 
 #include <functional>
 
-#include "client/grid/axis.h"
+#include "client/windows/dialogs/placelist.h"
 #include "desktop/sheets/form.h"
 
 class QLineEdit;
@@ -16,9 +16,7 @@ namespace windows {
 
 class PlaceField {
   public:
-    using CanChoose = bool (*)(const grid::Axis&, grid::Position);
-
-    PlaceField(desktop::Form& form, const char* label, CanChoose canChoose, std::function<void()> chosen);
+    PlaceField(desktop::Form& form, const char* label, PlaceChoice choice, std::function<void()> chosen);
     PlaceField(const PlaceField&) = delete;
     PlaceField& operator=(const PlaceField&) = delete;
 
@@ -33,7 +31,7 @@ class PlaceField {
 
     QLineEdit* text_;
     QPushButton* button_;
-    CanChoose canChoose_;
+    PlaceChoice choice_;
     std::function<void()> chosen_;
     const grid::Axis* axis_ = nullptr;
     grid::Position position_ = grid::NoPosition;

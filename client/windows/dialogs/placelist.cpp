@@ -13,12 +13,13 @@ std::vector<desktop::RowId> PlaceList::children(desktop::RowId parent) {
 
 desktop::Look PlaceList::look(desktop::RowId row, int) {
     const grid::Position place = position(row);
-    if (!canChoose(place)) return {.text = "category is not sortable", .quiet = true};
+    if (!canChoose(place)) return {.text = choice_.refusal, .quiet = true};
     return {.text = axis_.fullLabel(place)};
 }
 
 bool PlaceList::canChoose(grid::Position position) const {
-    return position >= 0 && position < axis_.count() && (!canChoose_ || canChoose_(position));
+    return position >= 0 && position < axis_.count() &&
+           (choice_.canChoose == nullptr || choice_.canChoose(axis_, position));
 }
 
 }  // namespace windows

@@ -2,19 +2,21 @@
 // only, so a million of them open as fast as ten.
 #pragma once
 
-#include <functional>
-
 #include "client/grid/axis.h"
 #include "desktop/lists/rowsource.h"
 #include "desktop/lists/tree.h"
 
 namespace windows {
 
+// Which places may be chosen, and what the others say in place of their label.
+struct PlaceChoice {
+    bool (*canChoose)(const grid::Axis&, grid::Position) = nullptr;  // none: all
+    const char* refusal = "";
+};
+
 class PlaceList : public desktop::RowSource {
   public:
-    // `canChoose`: which of them may be chosen; the others say so. None: all.
-    explicit PlaceList(const grid::Axis& axis, std::function<bool(grid::Position)> canChoose = {})
-        : axis_(axis), canChoose_(std::move(canChoose)) {}
+    explicit PlaceList(const grid::Axis& axis, PlaceChoice choice = {}) : axis_(axis), choice_(choice) {}
 
     static desktop::RowId row(grid::Position position) { return static_cast<desktop::RowId>(position) + 1; }
     static grid::Position position(desktop::RowId row) { return static_cast<grid::Position>(row) - 1; }
@@ -25,7 +27,7 @@ class PlaceList : public desktop::RowSource {
 
   private:
     const grid::Axis& axis_;
-    std::function<bool(grid::Position)> canChoose_;
+    const PlaceChoice choice_;
 };
 
 }  // namespace windows

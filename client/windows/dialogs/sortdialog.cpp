@@ -63,11 +63,12 @@ void SortDialog::addAxis(desktop::Form& form, AxisId id, const Texts& texts) {
     if (id != AxisId::Layers && isNested(axis)) form.note("Several levels are sorted by label only.");
     if (id != AxisId::Layers) {
         const grid::Axis& other = grid_.axis(grid::crossing(id));
-        PlaceField& decider = *(deciders_[index(id)] = std::make_unique<PlaceField>(
-                                    form, texts.decider, canSortBy, [this, id, &sort, &other] {
-                                        const grid::Position place = deciders_[index(id)]->position();
-                                        sort.decider = other.expression(other.at(place, 0));
-                                    }));
+        PlaceField& decider =
+            *(deciders_[index(id)] = std::make_unique<PlaceField>(
+                  form, texts.decider, PlaceChoice{canSortBy, "category is not sortable"}, [this, id, &sort, &other] {
+                      const grid::Position place = deciders_[index(id)]->position();
+                      sort.decider = other.expression(other.at(place, 0));
+                  }));
         decider.show(other, deciderPlace(id));
         const auto follow = [&sort, &decider] { decider.setEnabled(sort.by == SortBy::Value); };
         bind.onChange(follow);

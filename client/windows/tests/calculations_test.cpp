@@ -1,7 +1,9 @@
 // Calculations and ranks, asked for as a person would.
 #include <QAbstractButton>
 
+#include "client/grid/categorysets.h"
 #include "client/page/actions/reportactions.h"
+#include "client/page/actions/subsets.h"
 #include "client/windows/calculate/calculationcommands.h"
 #include "client/windows/report/reportcommands.h"
 #include "client/windows/tests/windowfixture.h"
@@ -81,6 +83,26 @@ TEST_F(CalculationsTest, CalculateEachMemberOfReporterReports) {
     EXPECT_EQ(text(),
               " 2024 2025 Both All years|Drinks 6 60 66 66|Percent of Base(Drinks, 2024) 100.00% 1000.00% "
               "1100.00% 1100.00%|Bread 6 60 66 66|Accumulate(Bread) 6 66 132 na|All products 12 120 132 132|");
+}
+
+// Whatever the subset finds later.
+TEST_F(CalculationsTest, FollowASubset) {
+    test::choose(actions::ChangeMode);
+    const actions::Scene scene = report().scene();
+    const auto subset =
+        actions::addSubset(scene, queries::ParentageQuery{salescube::AllProducts, queries::Reach::NextLevel});
+    {
+        grid::Change change(grid(), grid::UndoText::AddSubset);
+        EXPECT_EQ(grid().sets().insert({grid::AxisId::Rows, -1, 0}, *subset, grid::Insert::Replace),
+                  grid::Outcome::Done);
+        change.done();
+    }
+    test::click(paper(), heading("Bread"));
+    test::choose(actions::SelectSubset);
+    calculate(CalculateMaximum);
+    EXPECT_EQ(text(), " 2024 2025 All years|Drinks 6 60 66|Bread 6 60 66|Maximum(Drinks, Bread) 6 60 66|");
+    actions::editSubset(scene, *subset, queries::ParentageQuery{salescube::Drinks, queries::Reach::NextLevel});
+    EXPECT_EQ(text(), " 2024 2025 All years|Tea 2 20 22|Ale 4 40 44|Maximum(Tea, Ale) 4 40 44|");
 }
 
 TEST_F(CalculationsTest, RankAndKeepTheTop) {
