@@ -277,11 +277,13 @@ void FormatEditor::clearExceptions() {
     });
 }
 
-void FormatEditor::clearException(std::string_view name) {
+void FormatEditor::clearException(std::string_view name, QmdsId measure) {
     if (name.empty()) return;
     change(ofClearing, [&] {
-        takeFromMembers(withExceptions(), 0, name);
-        formats_.stopRule(name);
+        takeFromMembers(withExceptions(), measure, name);
+        if (measure == 0) formats_.stopRule(name);
+        for (const AxisId axis : grid::allAxes)
+            if (formats_.ruleOf(axis, measure) == name) formats_.applyRule(axis, measure, {});
     });
 }
 

@@ -55,7 +55,7 @@ class FormatEditor {
     // A rule for a selection takes `members`, others take what they are for. False: there is none of this name.
     bool applyException(std::string_view name, const Members& members = {});
     void clearExceptions();
-    void clearException(std::string_view name);
+    void clearException(std::string_view name, QmdsId measure = 0);  // 0: for all measures
     void setException(const ExceptionRule& rule);  // new, or in place of the one of its name, which stays applied
     void removeException(std::string_view name);
 

@@ -10,7 +10,9 @@
 #include "client/formats/typednumber.h"
 #include "client/page/actions/edits.h"
 #include "client/page/page.h"
+#include "client/support/numberstyle.h"
 #include "client/windows/calculate/operands.h"
+#include "client/windows/format/styledialog.h"
 #include "desktop/dialogs/ask.h"
 #include "desktop/text.h"
 #include "platform/text/text.h"
@@ -20,6 +22,7 @@ namespace windows {
 using formats::ExceptionRange;
 using formats::ExceptionRule;
 using grid::AxisId;
+using support::TextId;
 using Where = ExceptionRule::Where;
 
 namespace {
@@ -27,10 +30,11 @@ namespace {
 constexpr std::size_t MostCharacters = 30;
 constexpr char Lowest[] = "Minimum", Highest[] = "Maximum", NoStyle[] = "<None>";
 
+// As the region writes it, so that it is read as the same number again.
 std::string textOf(double bound) {
     if (bound <= -ExceptionRange::Open) return Lowest;
     if (bound >= ExceptionRange::Open) return Highest;
-    return platform::numberText(bound);
+    return support::NumberStyle(support::Region::user(), {.digits = formats::countDecimals(bound)}, 0).text(bound);
 }
 
 }  // namespace
@@ -40,20 +44,24 @@ ExceptionDialog::ExceptionDialog(const actions::Scene& scene, QWidget* parent)
     desktop::Form form(body());
     names_ = form.editableList("Exception &name:");
     bind(names_, name_).atMost(MostCharacters).changed([this] { followName(); });
-    bind(form.list("Appl&y to:", {{"Selection", static_cast<int>(Where::Selection)},
+    bind(form.list("Apply &to:", {{"Selection", static_cast<int>(Where::Selection)},
                                   {"All rows", static_cast<int>(Where::Rows)},
                                   {"All columns", static_cast<int>(Where::Columns)},
                                   {"All", static_cast<int>(Where::All)}}),
          rule_.where)
-        .changed([this] { driver_->show(actions::axis(scene_, driverAxis()), grid::NoPosition); });
+        .changed([this] { showDriver(0); });
     addRanges(form);
     addDriver(form);
     bind(form.check("&Shared"), isShared_);
 
     buttons_ = {addButton("A&pply", [this] { apply(); }), addButton("A&dd", [this] { add(); }),
                 addButton("Cl&ear", [this] { clear(); }), addButton("De&lete", [this] { remove(); })};
+    addButton("St&yles...", [this] { editStyles(); });
     addButton("&Close", [this] { accept(); });
-    if (!formats().rules().empty()) name_ = formats().rules().front().name;
+    const QmdsId measure = scene_.report.grid().currentMeasure();
+    for (const AxisId axis : {AxisId::Columns, AxisId::Rows})
+        if (const std::string_view inUse = formats().ruleOf(axis, measure); !inUse.empty()) name_ = inUse;
+    if (name_.empty() && !formats().rules().empty()) name_ = formats().rules().front().name;
     showNames();
     followName();
     bind.show();
@@ -74,39 +82,54 @@ void ExceptionDialog::addRanges(desktop::Form& form) {
     grid->setContentsMargins({});
     const char* const titles[] = {"From:", "To:", "Style:"};
     for (int column = 0; column < 3; ++column) grid->addWidget(new QLabel(titles[column]), 0, column);
-    std::vector<std::string> styles = {NoStyle};
-    for (const auto& [number, style] : formats().styles()) styles.push_back(style.name);
-
     for (std::size_t i = 0; i < ranges_.size(); ++i) {
         Range& range = ranges_[i];
-        const auto add = [&](int column, const std::vector<std::string>& entries, bool isEditable, std::string& value) {
+        const auto add = [&](int column, const char* entry, std::string& value) {
             auto* list = new QComboBox;
-            for (const std::string& entry : entries) list->addItem(desktop::qt(entry));
-            list->setEditable(isEditable);
+            if (entry != nullptr) list->addItem(entry);
+            list->setEditable(entry != nullptr);
             list->setObjectName(QString(titles[column]).remove(':') + ' ' + QString::number(i + 1));
             list->setAccessibleName(list->objectName());
             bind(list, value).atMost(MostCharacters);
             grid->addWidget(list, static_cast<int>(i) + 1, column);
             return list;
         };
-        range.lowField = add(0, {Lowest}, true, range.low);
-        range.highField = add(1, {Highest}, true, range.high);
-        add(2, styles, false, range.style);
+        range.lowField = add(0, Lowest, range.low);
+        range.highField = add(1, Highest, range.high);
+        range.styleField = add(2, nullptr, range.style);
     }
+    showStyles();
     form.add(table);
+}
+
+void ExceptionDialog::showStyles() {
+    for (const Range& range : ranges_) {
+        range.styleField->clear();
+        range.styleField->addItem(NoStyle);
+        for (const auto& [number, style] : formats().styles()) range.styleField->addItem(desktop::qt(style.name));
+    }
 }
 
 // Only where the values of one row or column can decide for others.
 void ExceptionDialog::addDriver(desktop::Form& form) {
-    const auto canBeDriven = [this] { return rule_.where == Where::Rows || rule_.where == Where::Columns; };
+    const auto canBeDriven = [this] { return driverAxis().has_value(); };
     bind(form.check("&Based on category"), isDriven_).usable(canBeDriven);
-    driver_.emplace(form, "Cate&gory:", canBeOperand, [] {});
-    driver_->show(actions::axis(scene_, driverAxis()), grid::NoPosition);
+    driver_.emplace(form, "Cate&gory:", Operands, [] {});
+    showDriver(0);
     bind.onShow([this, canBeDriven] { driver_->setEnabled(isDriven_ && canBeDriven()); });
 }
 
-AxisId ExceptionDialog::driverAxis() const {
-    return rule_.where == Where::Columns ? AxisId::Rows : AxisId::Columns;
+std::optional<AxisId> ExceptionDialog::driverAxis() const {
+    if (rule_.where == Where::Rows) return AxisId::Columns;
+    if (rule_.where == Where::Columns) return AxisId::Rows;
+    const auto selected = rule_.where == Where::Selection ? selectedAxis(scene_) : std::nullopt;
+    if (!selected || *selected == AxisId::Layers) return {};
+    return grid::crossing(*selected);
+}
+
+void ExceptionDialog::showDriver(grid::PoolNumber driver) {
+    const grid::Axis& axis = actions::axis(scene_, driverAxis().value_or(AxisId::Columns));
+    driver_->show(axis, driver == 0 ? grid::NoPosition : axis.find(driver));
 }
 
 void ExceptionDialog::showNames() {
@@ -115,16 +138,19 @@ void ExceptionDialog::showNames() {
     names_->setEditText(desktop::qt(name_));
 }
 
-// A known name brings its rule.
+// A known name brings its rule. Another one begins anew, once: what is then typed stays.
 void ExceptionDialog::followName() {
     const ExceptionRule* known = formats().findRule(name_);
-    if (known != nullptr) {
-        rule_ = *known;
+    if (known != nullptr || isKnown_) {
+        const bool isAnySelected = !scene_.page.selection().isEmpty();
+        rule_ = known != nullptr ? *known
+                                 : ExceptionRule{.name = name_, .where = isAnySelected ? Where::Selection : Where::All};
         load();
     }
+    isKnown_ = known != nullptr;
     const bool hasName = !platform::trim(name_).empty();
     for (std::size_t i = 0; i < buttons_.size(); ++i)
-        if (buttons_[i] != nullptr) buttons_[i]->setEnabled(i < 2 ? hasName : known != nullptr);
+        if (buttons_[i] != nullptr) buttons_[i]->setEnabled(i < 2 ? hasName : isKnown_);
 }
 
 void ExceptionDialog::load() {
@@ -132,19 +158,32 @@ void ExceptionDialog::load() {
         const bool isUsed = i < rule_.ranges.size();
         ranges_[i].low = isUsed ? textOf(rule_.ranges[i].low) : "";
         ranges_[i].high = isUsed ? textOf(rule_.ranges[i].high) : "";
-        ranges_[i].style = isUsed && !rule_.ranges[i].style.empty() ? rule_.ranges[i].style : "";
+        ranges_[i].style = !isUsed ? "" : rule_.ranges[i].style.empty() ? NoStyle : rule_.ranges[i].style;
     }
     isDriven_ = rule_.driver != 0;
     isShared_ = formats::isSharedException(rule_.name);
-    const grid::Axis& axis = actions::axis(scene_, driverAxis());
-    driver_->show(axis, isDriven_ ? axis.find(rule_.driver) : grid::NoPosition);
+    showDriver(rule_.driver);
     bind.show();
 }
 
-std::optional<double> ExceptionDialog::bound(const std::string& text, QComboBox& field, double open) {
-    if (text == (open < 0 ? Lowest : Highest)) return open;
-    if (const auto typed = formats::parseNumber(text, support::Region::user())) return typed->value;
-    desktop::refuseValue(field, "A value in the range is invalid.");
+std::optional<ExceptionRange> ExceptionDialog::read(const Range& range, const ExceptionRange* before) {
+    // Fields show nine decimals: a bound that nobody changed keeps all that it has.
+    const auto bound = [](const std::string& text, const char* openText, double open,
+                          const double* known) -> std::optional<double> {
+        if (text == openText) return open;
+        if (known != nullptr && text == textOf(*known)) return *known;
+        const auto typed = formats::parseNumber(text, support::Region::user());
+        return typed ? std::optional(typed->value) : std::nullopt;
+    };
+    constexpr char invalid[] = "A value in the range is invalid.";
+    const auto low = bound(range.low, Lowest, -ExceptionRange::Open, before ? &before->low : nullptr);
+    const auto high = bound(range.high, Highest, ExceptionRange::Open, before ? &before->high : nullptr);
+    if (!low || !high || *low > *high)
+        desktop::refuseValue(low ? *range.highField : *range.lowField, invalid);
+    else if (range.style.empty())
+        desktop::refuseValue(*range.styleField, "Choose a style for the figures in this range.");
+    else
+        return ExceptionRange{range.style == NoStyle ? std::string() : range.style, false, *low, *high};
     return {};
 }
 
@@ -153,22 +192,15 @@ std::optional<ExceptionRule> ExceptionDialog::read() {
     ExceptionRule rule = rule_;
     rule.name = platform::trim(name_);
     rule.ranges.clear();
-    for (const Range& range : ranges_) {
-        if (range.low.empty() && range.high.empty()) continue;
-        const auto low = bound(range.low, *range.lowField, -ExceptionRange::Open);
-        if (!low) return {};
-        const auto high = bound(range.high, *range.highField, ExceptionRange::Open);
-        if (!high) return {};
-        if (*low > *high) {
-            desktop::refuseValue(*range.highField, "A value in the range is invalid.");
-            return {};
-        }
-        rule.ranges.push_back({range.style == NoStyle ? std::string() : range.style, false, *low, *high});
+    for (std::size_t i = 0; i < ranges_.size(); ++i) {
+        if (ranges_[i].low.empty() && ranges_[i].high.empty()) continue;
+        const auto range = read(ranges_[i], i < rule_.ranges.size() ? &rule_.ranges[i] : nullptr);
+        if (!range) return {};
+        rule.ranges.push_back(*range);
     }
-    const grid::Axis& axis = actions::axis(scene_, driverAxis());
-    const bool isDriven = isDriven_ && (rule.where == Where::Rows || rule.where == Where::Columns) &&
-                          driver_->position() != grid::NoPosition;
-    rule.driver = isDriven ? axis.expression(axis.at(driver_->position(), 0)) : 0;
+    rule.driver = 0;
+    if (const auto axis = driverAxis(); axis && isDriven_ && driver_->position() != grid::NoPosition)
+        rule.driver = actions::axis(scene_, *axis).expression(actions::axis(scene_, *axis).at(driver_->position(), 0));
     return rule;
 }
 
@@ -177,33 +209,56 @@ std::optional<ExceptionRule> ExceptionDialog::read() {
 void ExceptionDialog::add() {
     const auto rule = read();
     if (!rule) return;
-    if (formats().findRule(rule->name) != nullptr &&
-        desktop::ask({.text = "Do you want to replace the exception “" + rule->name + "”?",
+    const bool isReplacing = formats().findRule(rule->name) != nullptr;
+    if (isReplacing &&
+        desktop::ask({.text = rule->name + "\n\nThe existing exception definition will be cleared for this report.\n"
+                                           "Are you sure you want to replace this exception?",
                       .buttons = {"&Yes", "&No"},
                       .standard = 1,
                       .mark = desktop::Mark::Question},
                      this) != 0)
         return;
+    grid::Change change(scene_.report.grid(),
+                        isReplacing ? grid::UndoText{TextId::UndoReplaceException, TextId::RedoReplaceException}
+                                    : grid::UndoText{TextId::UndoAddException, TextId::RedoAddException});
+    if (isReplacing) editor().clearException(rule->name);
     editor().setException(*rule);
-    name_ = rule->name;
-    if (isShared_)
-        if (const auto shared = formats::shareException(*rule, scene_.report.grid()); !shared)
-            desktop::ask({.text = "The exception can't be shared.", .help = shared.error().text}, this);
+    change.done();
+    share(*rule);
+    follow(rule->name);
+}
+
+// Rules that aren't shared any more stay in the reports that have them.
+void ExceptionDialog::share(const ExceptionRule& rule) {
+    if (!isShared_ && !formats::isSharedException(rule.name)) return;
+    const auto shared =
+        isShared_ ? formats::shareException(rule, scene_.report.grid()) : formats::stopSharingException(rule.name);
+    if (!shared) desktop::ask({.text = "The exception can't be shared.", .help = shared.error().text}, this);
+}
+
+void ExceptionDialog::follow(const std::string& name) {
+    name_ = name;
     showNames();
     followName();
+    bind.show();
 }
 
 void ExceptionDialog::apply() {
     const auto rule = read();
     if (!rule) return;
-    grid::Change change(scene_.report.grid(), {support::TextId::UndoException, support::TextId::RedoException});
-    editor().clearException(rule->name);  // it may stand elsewhere
+    grid::Change change(scene_.report.grid(), {TextId::UndoException, TextId::RedoException});
+    editor().clearException(rule->name, scene_.report.grid().currentMeasure());  // it may stand elsewhere
     editor().setException(*rule);
     editor().applyException(rule->name, scene_.page.selection().members());
     change.done();
-    name_ = rule->name;
-    showNames();
-    followName();
+    share(*rule);
+    follow(rule->name);
+}
+
+void ExceptionDialog::editStyles() {
+    StyleDialog(scene_, formats().defaults(), this).run();
+    showStyles();
+    bind.show();
 }
 
 void ExceptionDialog::clear() {
@@ -219,10 +274,7 @@ void ExceptionDialog::remove() {
         return;
     editor().removeException(name_);
     if (formats::isSharedException(name_)) (void)formats::stopSharingException(name_);
-    name_ = formats().rules().empty() ? std::string() : formats().rules().front().name;
-    showNames();
-    followName();
-    bind.show();
+    follow(formats().rules().empty() ? std::string() : formats().rules().front().name);
 }
 
 }  // namespace windows

@@ -22,21 +22,27 @@ class ExceptionDialog : public desktop::Dialog {
   private:
     struct Range {
         std::string low, high, style;
-        QComboBox *lowField = nullptr, *highField = nullptr;
+        QComboBox *lowField = nullptr, *highField = nullptr, *styleField = nullptr;
     };
 
     void addRanges(desktop::Form& form);
     void addDriver(desktop::Form& form);
     void showNames();
+    void showStyles();
     void load();
     void followName();
-    grid::AxisId driverAxis() const;  // of the category whose values decide
+    // Where the category stands whose values can decide; nothing where none can.
+    std::optional<grid::AxisId> driverAxis() const;
+    void showDriver(grid::PoolNumber driver);
     // What stands in the fields; nothing when one is refused, and the user knows why.
     std::optional<formats::ExceptionRule> read();
-    std::optional<double> bound(const std::string& text, QComboBox& field, double open);
+    std::optional<formats::ExceptionRange> read(const Range& range, const formats::ExceptionRange* before);
 
     void apply();
     void add();
+    void share(const formats::ExceptionRule& rule);
+    void follow(const std::string& name);
+    void editStyles();
     void clear();
     void remove();
 
@@ -47,6 +53,7 @@ class ExceptionDialog : public desktop::Dialog {
     std::string name_;
     formats::ExceptionRule rule_;
     std::array<Range, formats::ExceptionRule::MostRanges> ranges_;
+    bool isKnown_ = true;  // whether the fields show a rule of the report
     bool isDriven_ = false, isShared_ = false;
     QComboBox* names_ = nullptr;
     std::optional<PlaceField> driver_;

@@ -12,6 +12,7 @@
 #include "client/windows/format/currencydialog.h"
 #include "client/windows/format/exceptiondialog.h"
 #include "client/windows/format/formatsheet.h"
+#include "client/windows/format/styledialog.h"
 #include "client/windows/report/reportcommands.h"
 #include "desktop/sheets/form.h"
 
@@ -52,7 +53,9 @@ template <FormatPart part>
 void format(const Scene& scene) {
     const std::vector<grid::MemberRef> members = scene.page.selection().members();
     const QmdsId measure = formattedMeasure(scene);
-    const Defaults before = looksOf(scene, editor(scene).commonFormat(members), measure, part == FormatPart::Labels);
+    const grid::MemberRef& first = members.front();
+    const QmdsId shown = measure != 0 ? measure : actions::axis(scene, first.axis).category(first.member);
+    const Defaults before = looksOf(scene, editor(scene).commonFormat(members), shown, part == FormatPart::Labels);
     Defaults looks = before;
     if (!editLooks("Format Categories", looks, part, QApplication::activeWindow()) || looks == before) return;
     formats::FormatChoice choice;
@@ -77,6 +80,19 @@ void formatDefaults(const Scene& scene) {
     Defaults looks = scene.report.formats().defaults();
     if (editLooks("Format Default", looks, FormatPart::Defaults, QApplication::activeWindow()))
         editor(scene).setDefaults(looks);
+}
+
+template <void (formats::FormatEditor::*toggle)(const formats::FormatEditor::Members&)>
+void toggleLook(const Scene& scene) {
+    formats::FormatEditor edit = editor(scene);
+    (edit.*toggle)(scene.page.selection().members());
+}
+
+void editStyles(const Scene& scene) {
+    const Format& format = editor(scene).commonFormat(scene.page.selection().members());
+    StyleDialog(scene, looksOf(scene, format, scene.report.grid().currentMeasure(), false),
+                QApplication::activeWindow())
+        .run();
 }
 
 // ---- Figures that stand out
@@ -146,6 +162,10 @@ constexpr actions::Action all[] = {
     {FormatValues, format<FormatPart::Values>, canFormat},
     {FormatLabelsAndValues, format<FormatPart::Both>, canFormat},
     {FormatDefaults, formatDefaults, actions::always},
+    {ToggleBold, toggleLook<&formats::FormatEditor::toggleBold>, canFormat},
+    {ToggleItalic, toggleLook<&formats::FormatEditor::toggleItalic>, canFormat},
+    {ShowAsMoney, toggleLook<&formats::FormatEditor::showAsMoney>, canFormat},
+    {EditStyles, editStyles, actions::always},
     {HighlightExceptions, highlight, highlights},
     {SetSensitivity, setSensitivity, canSetSensitivity},
     {EditExceptions, editExceptions, actions::always},
@@ -156,6 +176,13 @@ constexpr desktop::Command commands[] = {
     {FormatValues, "&Values Only...", "Changes the numbers, font, alignment, and patterns for values.\nFormat values"},
     {FormatLabelsAndValues, "Labels &and Values...", "Changes the looks of labels and their values.\nFormat"},
     {FormatDefaults, "&Default...", "Changes the looks of all that has no other ones.\nDefault format"},
+    {ToggleBold, "&Bold", "Makes the selection bold, or takes it back.\nBold", "Ctrl+B", "format-text-bold"},
+    {ToggleItalic, "&Italic", "Makes the selection italic, or takes it back.\nItalic", "Ctrl+I", "format-text-italic"},
+    {ShowAsMoney, "C&urrency", "Shows the selection's values as money.\nCurrency", "", "format-currency"},
+    {StylesMenu, "St&yle"},
+    {StyleList, "Styles"},
+    {EditStyles, "&Styles...",
+     "Defines a specific combination of format, font, color, pattern, and alignment.\nStyles"},
     {ExceptionsMenu, "&Exceptions"},
     {HighlightExceptions, "&Highlight", "Highlights values that differ from what was to be expected.\nHighlight"},
     {SetSensitivity, "Set &Sensitivity...", "Sets automatic exceptions sensitivity.\nAutomatic Exceptions Sensitivity"},
@@ -166,12 +193,28 @@ constexpr desktop::Command commands[] = {
 }  // namespace
 
 void addFormats(Registry& registry) {
-    constexpr int formatMenu[] = {FormatLabelsAndValues, FormatLabels,   FormatValues,   FormatDefaults,
-                                  desktop::Separator,    ExceptionsMenu, ConvertCurrency};
+    constexpr int formatMenu[] = {
+        FormatLabelsAndValues, FormatLabels, FormatValues, FormatDefaults,     desktop::Separator, ToggleBold,
+        ToggleItalic,          ShowAsMoney,  StylesMenu,   desktop::Separator, ExceptionsMenu,     ConvertCurrency};
+    constexpr int styles[] = {StyleList, desktop::Separator, EditStyles};
     constexpr int exceptions[] = {HighlightExceptions, SetSensitivity, desktop::Separator, EditExceptions};
     registry.add(all, commands);
     registry.add(FormatMenu, formatMenu);
+    registry.add(StylesMenu, styles);
     registry.add(ExceptionsMenu, exceptions);
+}
+
+std::vector<desktop::MenuEntry> styleEntries(const Scene& scene) {
+    std::vector<desktop::MenuEntry> entries;
+    for (const auto& [number, style] : scene.report.formats().styles()) {
+        std::string caption = style.name;
+        for (std::size_t at = 0; (at = caption.find('&', at)) != std::string::npos; at += 2) caption.insert(at, "&");
+        entries.push_back(
+            {.caption = std::move(caption),
+             .run = [scene, name = style.name] { editor(scene).applyStyle(scene.page.selection().members(), name); },
+             .state = canFormat(scene).isEnabled});
+    }
+    return entries;
 }
 
 }  // namespace windows

@@ -6,7 +6,13 @@
 namespace windows {
 
 enum FormatCommand : int {
-    FormatLabels = 5000,
+    ToggleBold = 5000,
+    ToggleItalic,
+    ShowAsMoney,
+    StylesMenu,
+    StyleList,
+    EditStyles,
+    FormatLabels,
     FormatValues,
     FormatLabelsAndValues,
     FormatDefaults,
@@ -18,5 +24,8 @@ enum FormatCommand : int {
 };
 
 void addFormats(Registry& registry);
+
+// The report's styles; each gives its looks to what is selected.
+std::vector<desktop::MenuEntry> styleEntries(const actions::Scene& scene);
 
 }  // namespace windows

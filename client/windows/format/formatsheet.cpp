@@ -1,15 +1,12 @@
 #include "client/windows/format/formatsheet.h"
 
-#include <functional>
-
 #include <QComboBox>
 #include <QFontDatabase>
-#include <QPainter>
 
 #include "client/formats/numberwriter.h"
-#include "client/page/surface.h"
 #include "client/windows/dialogs/colorlist.h"
 #include "client/windows/dialogs/patternlist.h"
+#include "client/windows/format/sample.h"
 #include "desktop/sheets/form.h"
 #include "desktop/sheets/sheet.h"
 #include "desktop/text.h"
@@ -23,51 +20,6 @@ using formats::Font;
 using formats::NumberFormat;
 using formats::NumberMask;
 using formats::TextLines;
-
-// A number in these looks, as it will stand in the report.
-class Sample : public QWidget {
-  public:
-    Sample(const Defaults& looks, QWidget* parent) : QWidget(parent), looks_(looks) {
-        constexpr int Lines = 3;
-        setMinimumHeight(Lines * fontMetrics().height());
-        setObjectName("sample");
-        setAccessibleName("sample");
-    }
-
-  protected:
-    void paintEvent(QPaintEvent*) override {
-        QImage picture(size() * devicePixelRatio(), QImage::Format_RGB32);
-        picture.setDevicePixelRatio(devicePixelRatio());
-        {
-            const page::Theme theme(palette());
-            page::Surface surface(picture, page::Target::Screen, theme, page::Scale::screen(devicePixelRatio()));
-            const page::Rect all{0, 0, picture.width(), picture.height()};
-            surface.fill(all, page::Tone::Ground);
-            surface.setFont(looks_.font);
-            surface.setPattern(looks_.pattern);
-            surface.fill(all);
-            surface.frame(all, {.ink = page::Tone::StrongLine});
-            surface.text({Room, 0, all.right - Room, all.bottom}, text(), {.across = across()});
-        }
-        QPainter(this).drawImage(0, 0, picture);
-    }
-
-  private:
-    static constexpr int Room = 8;
-
-    std::string text() const {
-        constexpr double Amount = 1000000, LargeAmount = 1000 * Amount;
-        constexpr int FirstInMillions = 35;
-        const bool isLarge = static_cast<int>(looks_.number.mask) >= FirstInMillions;
-        return formats::NumberWriter(support::Region::user(), looks_.number)
-            .text(QmdsValue::float64(isLarge ? LargeAmount : Amount));
-    }
-    Align across() const {
-        return looks_.alignment.numbers == Align::Default ? Align::Right : looks_.alignment.numbers;
-    }
-
-    const Defaults& looks_;
-};
 
 class Page : public desktop::Page {
   public:
@@ -206,7 +158,7 @@ bool editLooks(const std::string& title, Defaults& looks, FormatPart part, QWidg
     desktop::Subject subject;
     desktop::Sheet sheet(title, subject, parent);
     sheet.add(new FontPage(edited), "Font");
-    if (part != FormatPart::Labels) sheet.add(new NumberPage(edited), "Number");
+    if (part != FormatPart::Labels && part != FormatPart::ExceptionStyle) sheet.add(new NumberPage(edited), "Number");
     sheet.add(new AlignmentPage(edited, part), "Alignment");
     sheet.add(new PatternPage(edited), "Patterns");
     if (!sheet.run()) return false;

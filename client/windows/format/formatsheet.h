@@ -12,7 +12,8 @@ class QWidget;
 
 namespace windows {
 
-enum class FormatPart { Labels, Values, Both, Defaults };
+// Styles of automatic exceptions don't say how numbers are written.
+enum class FormatPart { Labels, Values, Both, Defaults, ExceptionStyle };
 
 // False when it was cancelled; then the looks are as they were.
 bool editLooks(const std::string& title, formats::Defaults& looks, FormatPart part, QWidget* parent);

@@ -15,6 +15,7 @@
 #include "client/report/report.h"
 #include "client/support/texts/texts.h"
 #include "client/windows/dialogs/finddialog.h"
+#include "client/windows/format/formatcommands.h"
 #include "client/windows/program/displaynavigator.h"
 #include "client/windows/program/help.h"
 #include "client/windows/program/oldmenu.h"
@@ -149,6 +150,7 @@ void ClientWindow::addCommands() {
                {NewReport, OpenReport, SaveReport, Separator, actions::Undo, actions::Redo, Copy, Separator,
                 actions::DrillDown, actions::DrillUp, actions::SwapRowsAndColumns, SortBySelection, Separator,
                 actions::SuppressBoth, actions::SharesOfBoth, Separator, FindInReport, ShowExplanation});
+    addToolbar("Format", {ToggleBold, ToggleItalic, ShowAsMoney});
     toolbars().addMenus(registry_.buttons());
     takeOldMenu(toolbars());
     toolbars().setCopies({"Nothing", "Selections", "Report"}, [this](std::size_t what) {
@@ -167,6 +169,7 @@ void ClientWindow::addLists() {
     all.setList(ToolbarList, [this] { return toolbars().entries(); });
     using Entries = std::vector<desktop::MenuEntry>;
     all.setList(DrillUpList, [this] { return active() ? drillUpEntries(active()->scene()) : Entries(); });
+    all.setList(StyleList, [this] { return active() ? styleEntries(active()->scene()) : Entries(); });
     all.setList(DrillDownList, [this] { return active() ? drillDownEntries(active()->scene()) : Entries(); });
 }
 

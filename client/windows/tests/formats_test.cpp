@@ -1,8 +1,11 @@
 // Looks and exceptions, chosen as a person would.
+#include <QAbstractButton>
+#include <QComboBox>
 #include <QTabBar>
 
 #include "client/windows/format/formatcommands.h"
 #include "client/windows/tests/windowfixture.h"
+#include "platform/settings/settings.h"
 
 namespace windows {
 namespace {
@@ -121,6 +124,48 @@ TEST_F(FormatsTest, ShowMeasuresInAnotherCurrency) {
     EXPECT_NE(text().find("Drinks 12 120 132"), std::string::npos) << text();
     test::key("Ctrl+Z");
     EXPECT_NE(text().find("Drinks 6 60 66"), std::string::npos) << text();
+}
+
+// Where a comma stands before the decimals, "0.5" would be read as 5.
+TEST_F(FormatsTest, ShowBoundsAsTheRegionWritesThem) {
+    platform::IniFile region("locale.ini");
+    ASSERT_TRUE(region.set("intl", "sDecimal", ",") && region.set("intl", "sThousand", "."));
+    test::onDialog([&](QWidget&) {
+        test::enter("Exception name", "Half");
+        test::enter("From 1", "0,5");
+        test::enter("To 1", "Maximum");
+        test::pick("Style 1", "Low Automatic Exceptions");
+        test::press("Apply");
+        EXPECT_EQ(test::find<QComboBox>("From 1").currentText(), "0,5");
+        test::press("Apply");
+        test::press("Close");
+    });
+    test::choose(EditExceptions);
+    EXPECT_EQ(report().report().formats().findRule("Half")->ranges.at(0).low, 0.5);
+}
+
+TEST_F(FormatsTest, GiveSelectedHeadingsAStyle) {
+    test::click(paper(), heading("2025"));
+    test::onDialog([&](QWidget& dialog) {
+        test::checkWindow(dialog);
+        test::enter("Style name", "Loud");
+        test::press("Add");
+        test::onDialog([](QWidget&) {
+            test::pick("Style", "Bold");
+            test::press("OK");
+        });
+        test::press("Modify...");
+        EXPECT_TRUE(test::find<QAbstractButton>("Font").isChecked());
+        test::picture(dialog, "styles");
+        test::press("OK");
+    });
+    test::choose(EditStyles);
+    EXPECT_FALSE(look(0, 1).font.isBold());
+    for (const MenuEntry& entry : styleEntries(report().scene()))
+        if (entry.caption == "Loud") entry.run();
+    EXPECT_TRUE(look(0, 1).font.isBold());
+    test::key("Ctrl+B");
+    EXPECT_FALSE(look(0, 1).font.isBold());
 }
 
 }  // namespace
