@@ -15,13 +15,15 @@ Places allPlaces(std::size_t count) {
     return places;
 }
 
+// Below 0: the left value comes first. What isn't present comes last.
+int orderOf(const Number& left, const Number& right, bool descending) {
+    if (!left.present() || !right.present()) return right.present() - left.present();
+    return descending ? compare(right, left) : compare(left, right);
+}
+
 void sortPlaces(Places& places, std::span<const Number> values, bool descending) {
-    std::stable_sort(places.begin(), places.end(), [&](std::uint32_t a, std::uint32_t b) {
-        const Number &left = values[a], &right = values[b];
-        if (!left.present() || !right.present()) return left.present() && !right.present();
-        const int difference = compare(left, right);
-        return descending ? difference > 0 : difference < 0;
-    });
+    std::stable_sort(places.begin(), places.end(),
+                     [&](std::uint32_t a, std::uint32_t b) { return orderOf(values[a], values[b], descending) < 0; });
 }
 
 bool isTie(const Number& a, const Number& b) {
@@ -32,6 +34,22 @@ double sumOf(std::span<const Number> values, std::span<const std::uint32_t> plac
     Summary sum(RollupKind::Sum);
     for (const auto place : places) sum.add(values[place]);
     return sum.number().present() ? sum.number().toDouble() : 0;
+}
+
+// What sortPlaces() would leave at the front of ascending places. The others aren't sorted, since there may be
+// millions.
+void keepFirst(Places& places, std::size_t count, std::span<const Number> values, bool descending, bool allTies) {
+    const auto isBefore = [&](std::uint32_t a, std::uint32_t b) {
+        const int order = orderOf(values[a], values[b], descending);
+        return order != 0 ? order < 0 : a < b;
+    };
+    const auto last = places.begin() + static_cast<std::ptrdiff_t>(count) - 1;
+    std::nth_element(places.begin(), last, places.end(), isBefore);
+    const auto end = !allTies ? last + 1 : std::partition(last + 1, places.end(), [&](std::uint32_t place) {
+        return isTie(values[*last], values[place]);
+    });
+    places.erase(end, places.end());
+    std::sort(places.begin(), places.end(), isBefore);
 }
 
 // How many of the places are needed to reach the target.
@@ -63,6 +81,10 @@ Places ranked(std::span<const Number> values, Opcode operation, double amount, b
         std::erase_if(places, [&](std::uint32_t place) {
             return !values[place].present() || values[place].kind == Number::Kind::Text;
         });
+    if (counts && amount >= 1 && amount < static_cast<double>(places.size())) {
+        keepFirst(places, static_cast<std::size_t>(amount), values, fromTop, allTies);
+        return places;
+    }
     sortPlaces(places, values, fromTop);
     if (!counts) {
         if (!(amount > 0)) return places;
@@ -70,10 +92,6 @@ Places ranked(std::span<const Number> values, Opcode operation, double amount, b
         places.resize(countToReach(values, places, percent ? sumOf(values, places) * amount / 100 : amount));
         return places;
     }
-    if (!(amount >= 1) || amount >= static_cast<double>(places.size())) return places;
-    auto kept = static_cast<std::size_t>(amount);
-    while (allTies && kept < places.size() && isTie(values[places[kept - 1]], values[places[kept]])) ++kept;
-    places.resize(kept);
     return places;
 }
 

@@ -94,8 +94,8 @@ Result<> ListedCells::divide(const Lists& lists) {
         for (std::size_t at = 0; at < lists[i].size(); ++at) {
             PlainIds::Id kind;
             if (contextIsPlain_) {
-                auto found = TRY(plainIds_.find(lists[i][at]));
-                if (found->plain) kind = *found;
+                const PlainIds::Id found = TRY(plainIds_.get(lists[i][at]));
+                if (found.plain) kind = found;
             }
             const std::uint32_t category = std::exchange(kind.category, 0);
             auto part = std::ranges::find(parts_[i], kind, &Part::kind);

@@ -41,13 +41,14 @@ Result<bool> PlainIds::setContext(std::span<const std::uint32_t> categories) {
 
 Result<const PlainIds::Id*> PlainIds::find(std::uint32_t id) {
     const auto [place, isNew] = ids_.try_emplace(id);
-    if (!isNew) return &place->second;
-    Id one = lookUp(id);
-    if (one.plain && one.measure == NoMeasure && named_[one.dimension] != 0) {
-        one = TRY(within(ofContext_[one.dimension], named_[one.dimension], one, id));
-    }
-    place->second = one;
+    if (isNew) place->second = TRY(get(id));
     return &place->second;
+}
+
+Result<PlainIds::Id> PlainIds::get(std::uint32_t id) {
+    const Id one = lookUp(id);
+    if (!one.plain || one.measure != NoMeasure || named_[one.dimension] == 0) return one;
+    return within(ofContext_[one.dimension], named_[one.dimension], one, id);
 }
 
 PlainIds::Id PlainIds::lookUp(std::uint32_t id) {

@@ -39,6 +39,8 @@ class PlainIds {
     bool contextReverses() const { return contextReverses_; }
 
     Result<const Id*> find(std::uint32_t id);
+    // The same for who asks only once.
+    Result<Id> get(std::uint32_t id);
     bool isPlainMeasure(std::size_t measure);
     // Where the rows of a measure lie for a cell with these categories, one for each dimension, as RowQuery has it.
     // Nothing: that needs a closer look.
