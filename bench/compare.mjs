@@ -28,6 +28,10 @@ const queries = {
   'first-crosstab': (run) =>
     `SELECT date_trunc('month', date) AS month, line, sum(revenue) FROM rows
       WHERE region = ${numbered('R', 2, (run % 10) + 1)} GROUP BY month, line`,
+  'first-drill': (run) =>
+    `SELECT product, date_trunc('month', date) AS month, sum(revenue) FROM rows
+      WHERE line = ${numbered('L', 2, (run % 10) + 1)} AND store = ${store(run)}
+        AND date >= ${month((run % 5) * 12)} AND date < ${month((run % 5) * 12 + 12)} GROUP BY product, month`,
   'first-deep-crosstab': (run) =>
     `SELECT product, date_trunc('month', date) AS month, sum(revenue) FROM rows WHERE store = ${store(run)} GROUP BY product, month`,
 };

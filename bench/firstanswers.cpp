@@ -31,6 +31,13 @@ int main(int count, char** arguments) {
         return firstAnswer(file.path,
                            {idsFrom(FirstMonth, 60), idsFrom(FirstLine, lines), {FirstRegion + run % 10}, {Revenue}});
     });
+    tellFirst("first-drill", [&](unsigned run) {
+        constexpr unsigned inLine = products / lines;
+        return firstAnswer(file.path, {idsFrom(FirstProduct + run % lines * inLine, inLine),
+                                       idsFrom(FirstMonth + run % 5 * 12, 12),
+                                       {FirstStore + run},
+                                       {Revenue}});
+    });
     // Further down than totals are likely to be kept.
     tellFirst("first-deep-crosstab", [&](unsigned run) {
         return firstAnswer(file.path,
