@@ -3,6 +3,7 @@
 #include <functional>
 #include <map>
 #include <random>
+#include <set>
 
 #include "builder/engine/build/tests/buildmodel.h"
 #include "builder/engine/dimension/level.h"
@@ -29,6 +30,12 @@ class ViewedCube {
         MeasureSettings value;
         value.missingValue = MissingValue::NotAvailable;
         makeMeasure("Value", "Value", value);
+        const Ref<Level> lowest = level(products_, "Product");
+        EXPECT_EQ(LevelSetUnique(lowest, true), MessageId::None);
+        MeasureSettings counts;
+        counts.rollup = Rollup::CategoryCount;
+        counts.countedLevel = lowest;
+        EXPECT_TRUE(makeMeasure("Number", {}, counts)) << session().error.text();
         const Ref<Dimension> dates =
             makeDates("Dates", "Date", {DateFunction::Year, DateFunction::Month}, 20230101, 20241231);
         if (seed % 4 == 3)
@@ -153,7 +160,7 @@ class ViewedCube {
         for (const Ref<Category> product : shownIn(products_, ofProducts))
             for (const Ref<Category> store : shownIn(stores_, ofStores)) {
                 int sum = 0;
-                bool any = false;
+                std::set<std::string> sold;
                 for (const Row& row : rows_) {
                     const Ref<Category> itsProduct = category(products_, row.product),
                                         itsStore = category(stores_, row.store);
@@ -161,14 +168,16 @@ class ViewedCube {
                     if (product && product != itsProduct && !CategoryIsDescendentOf(itsProduct, product)) continue;
                     if (store && store != itsStore && !CategoryIsDescendentOf(itsStore, store)) continue;
                     sum += row.value;
-                    any = true;
+                    sold.insert(row.product);
                 }
                 const std::string productCode = product ? CategoryGetCode(product) : "",
                                   storeCode = store ? CategoryGetCode(store) : "";
                 std::vector<std::pair<const char*, const char*>> place;
                 if (product) place.emplace_back("Products", productCode.c_str());
                 if (store) place.emplace_back("Stores", storeCode.c_str());
-                ASSERT_EQ(cube.cell("Value", place), any ? std::to_string(sum) : "NA")
+                ASSERT_EQ(cube.cell("Value", place), sold.empty() ? "NA" : std::to_string(sum))
+                    << productCode << " " << storeCode << " of " << views.size() << " views: " << done_;
+                ASSERT_EQ(cube.cell("Number", place), std::to_string(sold.size()))
                     << productCode << " " << storeCode << " of " << views.size() << " views: " << done_;
             }
     }
