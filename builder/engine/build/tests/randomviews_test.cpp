@@ -30,6 +30,10 @@ class ViewedCube {
         MeasureSettings value;
         value.missingValue = MissingValue::NotAvailable;
         makeMeasure("Value", "Value", value);
+        value.rollup = Rollup::Average;
+        value.storage = MeasureStorage::Float64;
+        value.decimals = 4;
+        makeMeasure("Mean", "Value", value);
         const Ref<Level> lowest = level(products_, "Product");
         EXPECT_EQ(LevelSetUnique(lowest, true), MessageId::None);
         MeasureSettings counts;
@@ -159,7 +163,7 @@ class ViewedCube {
         };
         for (const Ref<Category> product : shownIn(products_, ofProducts))
             for (const Ref<Category> store : shownIn(stores_, ofStores)) {
-                int sum = 0;
+                int sum = 0, count = 0;
                 std::set<std::string> sold;
                 for (const Row& row : rows_) {
                     const Ref<Category> itsProduct = category(products_, row.product),
@@ -168,6 +172,7 @@ class ViewedCube {
                     if (product && product != itsProduct && !CategoryIsDescendentOf(itsProduct, product)) continue;
                     if (store && store != itsStore && !CategoryIsDescendentOf(itsStore, store)) continue;
                     sum += row.value;
+                    ++count;
                     sold.insert(row.product);
                 }
                 const std::string productCode = product ? CategoryGetCode(product) : "",
@@ -176,6 +181,9 @@ class ViewedCube {
                 if (product) place.emplace_back("Products", productCode.c_str());
                 if (store) place.emplace_back("Stores", storeCode.c_str());
                 ASSERT_EQ(cube.cell("Value", place), sold.empty() ? "NA" : std::to_string(sum))
+                    << productCode << " " << storeCode << " of " << views.size() << " views: " << done_;
+                const double mean = count > 0 ? static_cast<double>(sum) / count : 0;
+                ASSERT_NEAR(std::atof(cube.cell("Mean", place).c_str()), mean, 2e-4)
                     << productCode << " " << storeCode << " of " << views.size() << " views: " << done_;
                 ASSERT_EQ(cube.cell("Number", place), std::to_string(sold.size()))
                     << productCode << " " << storeCode << " of " << views.size() << " views: " << done_;
