@@ -163,6 +163,7 @@ Result<bool> CellPass::layOut(Job& job, const Piece& piece) {
         ColumnCache& columns = stored_.columns();
         axis.owners = TRY(job.group.ownRows ? columns.owners(dimension, piece)
                                             : columns.owners(dimension, piece, axis.categories));
+        if (TRY(stored_.haveOtherRows(axis.categories, *axis.owners, piece))) return false;
         axis.findPlaces(cube_.state<RollupGroups>(), job.group.ownRows);
         axis.stride = job.places;
         job.places *= axis.places;

@@ -149,6 +149,7 @@ Result<bool> CrosstabPass::addPiece(Job& job, const StoredCells::Part& part) {
         CellAxis& axis = job.axes[i];
         auto owners = TRY(stored_.columns().owners(cube_.dimensions[axis.dimension].id, part.piece, axis.categories));
         axis.owners = std::move(owners);
+        if (TRY(stored_.haveOtherRows(axis.categories, *axis.owners, part.piece))) return false;
         axis.findPlaces(cube_.state<RollupGroups>(), false);
         job.steps[i].follow(axis);
     }

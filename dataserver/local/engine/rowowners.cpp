@@ -184,7 +184,8 @@ Result<NumberedRows> numberRowsAs(CubeConnection& cube, const Piece& piece, RowO
     TRY(std::move(done));
     return NumberedRows{std::move(shares.numbers),
                         {shares.owns.begin(), shares.owns.end()},
-                        {shares.overlaps.begin(), shares.overlaps.end()}};
+                        {shares.overlaps.begin(), shares.overlaps.end()},
+                        shares.rowsLeft() != 0};
 }
 
 }  // namespace
@@ -215,6 +216,7 @@ Result<RowOwners> RowOwners::make(CubeConnection& cube, std::uint32_t dimension,
     // Only categories with rows of their own keep a number.
     RowOwners owners;
     owners.firstRow_ = wanted.first * std::size_t{cubestore::BlockRows};
+    owners.leavesRows_ = rows->leavesRows;
     std::vector<std::uint32_t> kept(rows->owns.size());
     for (std::size_t i = 0; i < all.ids.size(); ++i) {
         if (!rows->owns[i + 1]) continue;

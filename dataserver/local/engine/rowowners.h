@@ -38,6 +38,7 @@ class RowOwners {
 
     // Owner 0 is none: the row is filed outside of the dimension's tree.
     std::size_t owners() const { return categories_.size(); }
+    bool leavesRows() const { return leavesRows_; }  // with owner 0
     std::uint32_t category(std::size_t owner) const { return categories_[owner]; }
     bool are(std::span<const std::uint32_t> categories) const {
         return std::ranges::equal(std::span(categories_).subspan(1), categories);
@@ -95,6 +96,7 @@ class RowOwners {
     std::vector<Below> below_;  // the same the other way round
     RowNumbers numbers_;
     std::size_t firstRow_ = 0;  // of the wanted blocks
+    bool leavesRows_ = false;
 };
 
 // Some categories whose rows are told apart: children come before their parents, and the first ones, the lowest, have
@@ -108,6 +110,7 @@ struct NumberedRows {
     RowNumbers numbers;          // of the first category that has the row, from 1 on; 0: none
     std::vector<char> owns;      // by number, whether any row has it
     std::vector<char> overlaps;  // by number, for the lowest: an earlier one has some of its rows, too
+    bool leavesRows = false;     // some have number 0
 };
 // The rows of the wanted blocks; the last word is filled up.
 Result<NumberedRows> numberRows(CubeConnection& cube, const Piece& piece, RowOwners::Blocks wanted,

@@ -256,6 +256,17 @@ Result<std::vector<std::uint32_t>> StoredCells::categoriesWithRows(std::uint32_t
     return categories;
 }
 
+Result<bool> StoredCells::haveOtherRows(std::span<const std::uint32_t> categories, const RowOwners& owners,
+                                        const Piece& piece) {
+    for (std::size_t i = 0; owners.leavesRows() && i < categories.size(); ++i) {
+        if (categories[i] == 0 || !owners.below(categories[i]).empty()) continue;
+        const auto rows = TRY(columns_.rows(categories[i], false, piece));
+        for (unsigned block = 0; block < rows->blocks(); ++block)
+            if (!rows->isEmpty(block)) return true;
+    }
+    return false;
+}
+
 void StoredCells::clear() {
     columns_.clear();
     totals_.clear();

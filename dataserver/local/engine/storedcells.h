@@ -90,6 +90,10 @@ class StoredCells {
     // still be selected before the pass is worth it.
     Result<std::uint64_t> cellsToSelect(std::span<const CellAxis> axes, std::span<const Part> parts);
 
+    // Whether some of the categories have rows that the owners don't tell of: those that hang below one without
+    // parents.
+    Result<bool> haveOtherRows(std::span<const std::uint32_t> categories, const RowOwners& owners, const Piece& piece);
+
     // Everything that was read is forgotten.
     void clear();
     // To be called between cells: keeps the totals within bounds.

@@ -198,6 +198,35 @@ TEST(ChangedCube, LeavesTheRowsOfARemovedCategoryToAllItsParents) {
     for (const auto& [id, sales] : expected) EXPECT_EQ(qmds::unpack(cellOf(*part, {id, Sales})).toDouble(), sales);
 }
 
+// A program has cut their group loose and committed: whoever knows their ids gets the same figures in crosstabs.
+TEST(ChangedCube, HasOneFigureOfWhatHangsNowhere) {
+    constexpr QmdsId Loose = 110, First = 111, Last = 140, Other = 150;
+    const NewPath path;
+    CubeBuild build(*path);
+    build.dimension(CubeBuild::Measures, CubeBuild::AllMeasures, qmds::FlagMeasure);
+    build.dimension(Products, AllProducts);
+    build.dimension(Places, AllPlaces);
+    std::vector<QmdsId> places{AllPlaces}, products{AllProducts, Loose, Other};
+    for (QmdsId place = 201; place <= 210; ++place) build.category(places.emplace_back(place), Places, AllPlaces);
+    for (const QmdsId id : {Loose, Other}) build.category(id, Products, AllProducts);
+    for (QmdsId id = First; id <= Last; ++id) build.category(products.emplace_back(id), Products, Loose);
+    build.measure(Sales, qmds::RollupKind::Sum);
+    for (const QmdsId product : products)
+        for (const QmdsId place : places) build.row({product, place}, {QmdsValue::int32(static_cast<int>(product))});
+    build.commit();
+    build.done(qmdsmvDeleteDrill(build.driver(), build.connection(), AllProducts, Loose, 0));
+    build.commit();
+    build.close();
+
+    ReadCube listed(*path), alone(*path);
+    std::vector<QmdsValue> values(products.size() * places.size());
+    ASSERT_DONE(ListedCells(*listed).compute({products, places, {Sales}}, values));
+    for (std::size_t i = 0; i < values.size(); ++i) {
+        const Ids cell{products[i / places.size()], places[i % places.size()], Sales};
+        EXPECT_TRUE(isSame(values[i], cellOf(*alone, cell))) << words(cell);
+    }
+}
+
 // A quarter whose only month is removed is a period itself, with the rows of that month.
 TEST(ChangedCube, LeavesTheRowsOfARemovedPeriodToTheOneAboveIt) {
     constexpr QmdsId Time = 30, AllTime = 300, Short = 310, Month = 311, Long = 320, Others = 30, Lowest = 1102,
