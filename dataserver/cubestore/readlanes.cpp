@@ -2,6 +2,8 @@
 
 #include <sqlite3.h>
 
+#include <filesystem>
+
 #include "dataserver/cubestore/checkedpages.h"
 
 namespace cubestore {
@@ -20,7 +22,10 @@ bool hasMoved(const Database& database) {
 }  // namespace
 
 Result<std::unique_ptr<ReadLanes>> ReadLanes::over(Database& own, CubeMode mode) {
-    std::unique_ptr<ReadLanes> lanes(new ReadLanes(own, mode));
+    constexpr std::uintmax_t SmallFile = 1 << 20;
+    std::error_code unknown;
+    const std::uintmax_t size = std::filesystem::file_size(own.path(), unknown);
+    std::unique_ptr<ReadLanes> lanes(new ReadLanes(own, mode == CubeMode::Query && !unknown && size > SmallFile));
     auto first = std::make_unique<Lane>();
     first->runs = TRY(BitmapRuns::over(own));
     lanes->free_.push_back(std::move(first));
@@ -30,6 +35,8 @@ Result<std::unique_ptr<ReadLanes>> ReadLanes::over(Database& own, CubeMode mode)
 // Null: there can't be another one, as when another file has come to the path.
 std::unique_ptr<ReadLanes::Lane> ReadLanes::open() const {
     auto lane = std::make_unique<Lane>();
+    lane->handle = std::make_unique<Handle>();
+    if (!lane->handle->isFree()) return nullptr;
     auto database = Database::open(own_.path(), platform::OpenMode::Read, checkedPages());
     if (!database) return nullptr;
     lane->database = std::move(*database);

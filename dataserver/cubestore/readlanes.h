@@ -1,8 +1,9 @@
 // Reads runs of bitmap blocks for several threads at once. Unpacking pages and checking rows takes the processor longer
-// than the disk: so each thread gets a connection of its own to a file that is only read. A file that changes has one,
-// and threads wait for each other.
+// than the disk: so each thread gets a connection of its own to a file that is only read. A small file, or one that
+// changes, has one, and threads wait for each other.
 #pragma once
 
+#include <atomic>
 #include <condition_variable>
 #include <memory>
 #include <mutex>
@@ -22,11 +23,26 @@ class ReadLanes {
     platform::Result<bool> read(std::span<StorageRecord> runs);
 
   private:
+    // Each further connection takes a file handle, of which a process has few; cubes joined of many files need theirs.
+    class Handle {
+      public:
+        Handle() : isFree_(++taken_ <= MostHandles) {}
+        ~Handle() { --taken_; }
+        Handle(const Handle&) = delete;
+        Handle& operator=(const Handle&) = delete;
+        bool isFree() const { return isFree_; }
+
+      private:
+        static constexpr int MostHandles = 64;
+        static inline std::atomic<int> taken_ = 0;
+        bool isFree_;
+    };
     struct Lane {
+        std::unique_ptr<Handle> handle;  // none: the file's own connection
         platform::Database database;
         std::unique_ptr<BitmapRuns> runs;
     };
-    explicit ReadLanes(platform::Database& own, CubeMode mode) : own_(own), mayOpen_(mode == CubeMode::Query) {}
+    ReadLanes(platform::Database& own, bool mayOpen) : own_(own), mayOpen_(mayOpen) {}
     std::unique_ptr<Lane> take();
     std::unique_ptr<Lane> open() const;
 

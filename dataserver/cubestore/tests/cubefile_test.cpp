@@ -108,22 +108,24 @@ TEST(CubeFile, GivesARunOfBlocksSideBySide) {
 TEST(CubeFile, GivesRunsToManyThreads) {
     constexpr std::uint32_t Owners = 400;
     constexpr std::uint16_t Blocks = 20;
+    constexpr int Last = 300;  // byte of each; so the file isn't a small one
     const auto fill = [](CubeFile& file, int salt) {
         std::vector<Block> blocks;
         for (std::uint32_t owner = 1; owner <= Owners; ++owner)
             for (std::uint16_t number = 0; number < Blocks; ++number)
-                blocks.push_back(Block::filled(owner, number, 0, 30, salt));
+                blocks.push_back(Block::filled(owner, number, 0, Last, salt));
         ASSERT_TRUE(file.putBitmaps(recordsOf(blocks)));
     };
     const auto expectAll = [](CubeFile& file, int salt) {
         platform::WorkPool(8).run(Owners, [&](std::size_t i, unsigned) {
             const auto owner = static_cast<std::uint32_t>(i + 1);
             std::vector<BitmapHead> heads(Blocks, Block::room(owner, 0).head);
-            std::vector<std::uint8_t> data(Blocks * 31u), expected;
-            StorageRecord run{heads.data(), Blocks * sizeof(BitmapHead), 0, data.data(), Blocks * 31u};
+            std::vector<std::uint8_t> data(Blocks * (Last + 1u)), expected;
+            StorageRecord run{heads.data(), Blocks * sizeof(BitmapHead), 0, data.data(),
+                              static_cast<std::uint32_t>(data.size())};
             EXPECT_EQ(file.getBitmaps({&run, 1}), true);
             for (std::uint16_t number = 0; number < Blocks; ++number) {
-                const auto block = Block::filled(owner, number, 0, 30, salt).data;
+                const auto block = Block::filled(owner, number, 0, Last, salt).data;
                 expected.insert(expected.end(), block.begin(), block.end());
             }
             EXPECT_EQ(data, expected) << owner;
