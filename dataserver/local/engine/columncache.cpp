@@ -124,6 +124,7 @@ namespace {
 Result<bool> anyAboveAnother(CubeConnection& cube, std::span<const std::uint32_t> categories) {
     std::unordered_set<std::uint32_t> seen;
     std::vector<std::uint32_t> open(categories.begin(), categories.end());
+    std::erase(open, 0u);
     while (!open.empty()) {
         const auto category = TRY(cube.categories.get(open.back()));
         open.pop_back();
@@ -198,6 +199,14 @@ Result<std::uint64_t> ColumnCache::ownersToRead(std::uint32_t dimension, const P
     if (!entry || entry->root == 0) return 0;
     const double size = TRY(roughSize(cube_, entry->root));
     return static_cast<std::uint64_t>(std::min<double>(size, cube_.main.categories));
+}
+
+Result<std::uint64_t> ColumnCache::ownersToRead(std::uint32_t dimension, const Piece& piece,
+                                                std::span<const std::uint32_t> asked) {
+    const std::uint64_t all = TRY(ownersToRead(dimension, piece));
+    const std::uint64_t some = asked.size() + piece.blocks();  // all rows are numbered for them, too
+    if (all <= some || std::ranges::any_of(asked, RollupGroups::isId)) return all;
+    return TRY(anyAboveAnother(cube_, asked)) ? all : some;
 }
 
 void ColumnCache::clear() {

@@ -38,6 +38,9 @@ class ColumnCache {
 
     // About how many categories must be read before owners() can answer; 0: it can at once.
     Result<std::uint64_t> ownersToRead(std::uint32_t dimension, const Piece& piece);
+    // For a question about some categories: all, too, where one lies above another, as the total of a report's page.
+    Result<std::uint64_t> ownersToRead(std::uint32_t dimension, const Piece& piece,
+                                       std::span<const std::uint32_t> asked);
 
     void clear();
     std::size_t bytes() const { return bytes_; }

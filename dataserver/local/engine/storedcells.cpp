@@ -84,11 +84,8 @@ Result<Selection> StoredCells::select(const RowQuery& query, const Part& part) {
 Result<std::uint64_t> StoredCells::cellsToSelect(std::span<const CellAxis> axes, std::span<const Part> parts) {
     std::uint64_t categories = 0;
     for (const CellAxis& axis : axes)
-        for (const Part& part : parts) {
-            // All rows are numbered, also where only the axis' own categories are read.
-            const std::uint64_t all = TRY(columns_.ownersToRead(cube_.dimensions[axis.dimension].id, part.piece));
-            categories += std::min<std::uint64_t>(all, axis.categories.size() + part.piece.blocks());
-        }
+        for (const Part& part : parts)
+            categories += TRY(columns_.ownersToRead(cube_.dimensions[axis.dimension].id, part.piece, axis.categories));
     const std::uint64_t spent = blocksSelected_ / BlocksPerCategory;
     return categories > spent ? (categories - spent) / CategoriesPerCell : 0;
 }

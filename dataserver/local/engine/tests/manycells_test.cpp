@@ -234,5 +234,9 @@ TEST(ManyCells, MayLieFarApart) {
         corner.insert(corner.end(), &expected[row * columns], &expected[row * columns] + Rows);
     expectEqual(values, corner, "page");
     const Piece piece = piecesOf((*page).partitions[0]).front();
-    EXPECT_GT(cellsOf(*page).stored().columns().ownersToRead(1, piece).value(), Wide / 2);
+    ColumnCache& known = cellsOf(*page).stored().columns();
+    EXPECT_GT(known.ownersToRead(1, piece).value(), Wide / 2);
+    EXPECT_LT(known.ownersToRead(1, piece, std::vector<std::uint32_t>{Products + 1, Products + 2}).value(), Wide / 2);
+    EXPECT_GT(known.ownersToRead(1, piece, std::vector<std::uint32_t>{Products, Products + 1}).value(), Wide / 2)
+        << "the total beside its rows";
 }
