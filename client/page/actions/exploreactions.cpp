@@ -90,6 +90,7 @@ formats::FormatEditor formatEditor(const Scene& scene) {
 }
 void hideSelected(const Scene& scene) {
     formatEditor(scene).hide(scene.page.selection().members());
+    scene.page.selection().clear();  // the next command would delete or calculate with what nobody sees
 }
 void hideUnselected(const Scene& scene) {
     formatEditor(scene).hideOthers(scene.page.selection());

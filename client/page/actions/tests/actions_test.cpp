@@ -175,6 +175,16 @@ TEST_F(ActionsTest, AreEnabledWhenTheyDoSomething) {
     for (const Action& action : all) EXPECT_TRUE(busy.contains(action.id)) << "never did anything: " << action.id;
 }
 
+TEST_F(ActionsTest, LeaveNothingSelectedThatIsHidden) {
+    open(grid::Mode::Reporter);
+    put(AxisId::Rows, salescube::Drinks, grid::Insert::After, {AxisId::Rows, -1, 0});
+    scene().page.selection().select({AxisId::Rows, axis(AxisId::Rows).at(0, 0)});
+    run(HideSelected);
+    EXPECT_TRUE(scene().page.selection().isEmpty());
+    run(Unhide);
+    EXPECT_EQ(axis(AxisId::Rows).count(), 1);
+}
+
 TEST_F(ActionsTest, WorkOnASubsetAsAWhole) {
     open(grid::Mode::Reporter);
     put(AxisId::Columns, salescube::AllYears, grid::Insert::After, {AxisId::Columns, -1, 0});
