@@ -9,4 +9,12 @@ Answer UnattendedHost::show(const Message& message) {
     return message.standard;
 }
 
+bool UnattendedHost::askSignOn(SignOn& signOn) {
+    show({.text = "Nobody is there to sign on to the database '" + signOn.database +
+                  "'. Its sign-on must have user and password, and not ask for them.",
+          .buttons = Buttons::OkCancel,
+          .standard = Answer::Cancel});
+    return false;
+}
+
 }  // namespace document

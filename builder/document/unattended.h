@@ -12,6 +12,7 @@ using namespace modelaccess;
 class UnattendedHost : public LwHost {
   public:
     Answer show(const Message& message) override;
+    bool askSignOn(SignOn& signOn) override;
 
     // The last question whose own answer ended what was under way. Without it that would look as if somebody had
     // cancelled it.

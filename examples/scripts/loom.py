@@ -58,9 +58,9 @@ class Object(dbus.ObjectPath):
                 yield f"{member.get('name')}({', '.join(taken)})"
 
 
-def new(members, name, column=None, **settings):
-    """Adds an object to a list, with its settings and the column that feeds it."""
-    made = members.Add()
+def new(members, name, column=None, kind=None, **settings):
+    """Adds an object to a list, with its settings and the column that feeds it; `kind` is one of Type."""
+    made = members.Add(kind) if kind else members.Add()
     made["Name"] = name
     for setting, value in settings.items():
         made[setting] = value

@@ -84,6 +84,22 @@ TEST_F(Models, AreMadeFromNothing) {
     EXPECT_THAT(model.names("Dimensions"), ElementsAre("Products", "Dates"));
 }
 
+// Nobody has cancelled anything, although the engine calls it so.
+TEST_F(Models, SayWhatNobodyWasThereToAnswer) {
+    std::ofstream(folder.file("sales.rqd")) << "MIRVANE QUERY\nSTRUCTURE,1,3\nTITLE,Sales\nDATABASE,1\n"
+                                               "Shop=x;y;ODBC;Driver=None;UID=%s;PWD=%s\n"
+                                               "BEGIN SQL\nselect 1\nEND SQL\n";
+    constexpr int DefinitionSource = 9;
+    const Item source = model.add("DataSources", "Sales", {DefinitionSource});
+    source.set("LocalPath", folder.file("sales.rqd"));
+    try {
+        source.call("Update");
+        ADD_FAILURE() << "without a user";
+    } catch (const automation::Error& error) {
+        EXPECT_THAT(error.text, testing::HasSubstr("Nobody is there to sign on to the database 'Shop'"));
+    }
+}
+
 TEST_F(Models, OrderTheirObjects) {
     for (const char* name : {"A", "B", "C", "D"}) model.add("Measures", name).call("Update");
     const Item list = model.item("Measures"), first = list.call("Item", {"A"});
