@@ -1,7 +1,9 @@
 #include "client/formats/typednumber.h"
 
 #include <algorithm>
+#include <array>
 #include <charconv>
+#include <cmath>
 
 #include "client/support/numberstyle.h"
 #include "platform/text/text.h"
@@ -102,6 +104,17 @@ std::optional<TypedNumber> parseNumber(std::string_view text, const support::Reg
         for (const char* const blank : {"\u00A0", "\u202F", " "}) removeAll(*each, blank);
     if (withoutZeros(written) != withoutZeros(compared)) typed.meant = style.text(*value);
     return typed;
+}
+
+std::string typedText(double value, const support::Region& region) {
+    constexpr int LongestNumber = 400;
+    std::array<char, LongestNumber> digits;
+    const auto end =
+        std::to_chars(digits.data(), digits.data() + digits.size(), std::fabs(value), std::chars_format::fixed);
+    std::string text(digits.data(), end.ptr);
+    if (const std::size_t point = text.find('.'); point != std::string::npos)
+        text.replace(point, 1, region.value("sDecimal", "."));
+    return value < 0 ? region.value("sNegativeSign", "-") + text : text;
 }
 
 std::optional<double> parseMoney(std::string_view text, const support::Region& region) {

@@ -16,6 +16,8 @@ struct TypedNumber {
 
 // Nothing for what is no number there.
 std::optional<TypedNumber> parseNumber(std::string_view text, const support::Region& region);
+// As a user of the region would type it; it is read as the same number.
+std::string typedText(double value, const support::Region& region);
 // With or without the region's currency.
 std::optional<double> parseMoney(std::string_view text, const support::Region& region);
 

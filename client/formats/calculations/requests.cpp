@@ -2,8 +2,8 @@
 #include <algorithm>
 
 #include "client/formats/calculations/calculator.h"
+#include "client/formats/typednumber.h"
 #include "client/support/texts/texts.h"
-#include "platform/text/text.h"
 
 namespace formats {
 
@@ -92,7 +92,7 @@ std::vector<grid::NewCalculation> Calculator::make(const CalculationRequest& req
     for (const grid::PoolNumber category : request.categories) members.push_back(ofNumber(category));
     std::optional<Operand> second;
     if (const auto* number = std::get_if<double>(&request.second))
-        second = {ExpressionTree::number(*number), platform::numberText(*number)};
+        second = {ExpressionTree::number(*number), typedText(*number, support::Region::user())};
     else if (const auto* member = std::get_if<grid::MemberRef>(&request.second))
         second = ofMember(*member);
     else if (const auto* category = std::get_if<grid::PoolNumber>(&request.second))

@@ -27,17 +27,17 @@ using grid::AxisId;
 using Operation = grid::CalculationRequest::Operation;
 
 constexpr CalculationKind kinds[] = {
-    {Operation::Add, "Add", "Subset Add"},
-    {Operation::Subtract, "Subtract", nullptr, true},
-    {Operation::Multiply, "Multiply", "Multiply Subset"},
-    {Operation::Divide, "Divide", nullptr, true, true},
-    {Operation::Power, "Exponentiate", nullptr, true, true},
-    {Operation::Percent, "Percent", nullptr, true, true},
-    {Operation::Minimum, "Minimum", "Minimum Subset"},
-    {Operation::Maximum, "Maximum", "Maximum Subset"},
-    {Operation::Average, "Average", "Average Subset"},
-    {Operation::Rollup, "Rollup", "Subset Rollup", false, false, true},
-    {Operation::Growth, "Percent Growth", nullptr, true, false, true},
+    {Operation::Add, "Add", 20809, "Subset Add"},
+    {Operation::Subtract, "Subtract", 20810, nullptr, true},
+    {Operation::Multiply, "Multiply", 20812, "Multiply Subset"},
+    {Operation::Divide, "Divide", 20811, nullptr, true, true},
+    {Operation::Power, "Exponentiate", 20819, nullptr, true, true},
+    {Operation::Percent, "Percent", 20813, nullptr, true, true},
+    {Operation::Minimum, "Minimum", 20817, "Minimum Subset"},
+    {Operation::Maximum, "Maximum", 20816, "Maximum Subset"},
+    {Operation::Average, "Average", 20818, "Average Subset"},
+    {Operation::Rollup, "Rollup", 20840, "Subset Rollup", false, false, true},
+    {Operation::Growth, "Percent Growth", 20846, nullptr, true, false, true},
 };
 
 // ---- Calculations
@@ -143,6 +143,10 @@ ActionState canCalculate(const Scene& scene) {
 
 // The selected row or column; without one, the current column, which is what most want to rank by.
 std::optional<grid::Place> decider(const Scene& scene) {
+    if (scene.page.selection().isEmpty()) {
+        const grid::Place column = scene.report.grid().current(AxisId::Columns);
+        return column.position == grid::NoPosition ? std::nullopt : std::optional(column);
+    }
     const auto id = selectedAxis(scene);
     if (!id || *id == AxisId::Layers || scene.page.selection().count() != 1) return {};
     const grid::Place place = placeOf(actions::axis(scene, *id), scene.page.selection().members(*id).front());

@@ -6,6 +6,8 @@
 
 #include "client/formats/typednumber.h"
 #include "client/windows/calculate/operands.h"
+#include "client/windows/dialogs/typedfield.h"
+#include "desktop/application.h"
 #include "desktop/text.h"
 #include "platform/text/text.h"
 
@@ -22,6 +24,7 @@ CalculationDialog::CalculationDialog(const grid::Grid& report, grid::Calculation
       calculations_(calculations),
       kind_(kind),
       firstLabel_(report.axis(members.front().axis).label(members.front().member)) {
+    desktop::setHelp(*this, kind.help);
     const grid::Axis& axis = report.axis(members.front().axis);
     const bool areSeveral = members.size() > 1, mustPart = kind.isForPairs && members.size() > 2;
     const bool mayPart = areSeveral && !kind.isForAll && report.mode() == grid::Mode::Reporter;
@@ -59,6 +62,13 @@ void CalculationDialog::addSecond(desktop::Form& form, const grid::Axis& axis, b
 
 void CalculationDialog::opening() {
     if (numberField_ != nullptr && needsSecond()) numberField_->setFocus();
+}
+
+bool CalculationDialog::agreed() {
+    if (!needsSecond() || !std::holds_alternative<double>(request_.second)) return true;
+    const bool isMeant = typedNumber(*numberField_, number_, "This is no number.").has_value();
+    if (!isMeant) bind.show();
+    return isMeant;
 }
 
 // Of number and category the one that was given last counts.

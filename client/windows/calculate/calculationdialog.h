@@ -25,6 +25,7 @@ namespace windows {
 struct CalculationKind {
     grid::CalculationRequest::Operation operation;
     const char* title;
+    int help;                           // the page that F1 opens
     const char* subsetTitle = nullptr;  // of one over all members of a subset, which follows the subset
     bool isOrdered = false;             // A - B is another value than B - A
     bool isForPairs = false;            // more than two members are calculated one by one
@@ -40,6 +41,7 @@ class CalculationDialog : public desktop::Dialog {
 
   protected:
     void opening() override;  // into the number, where one is needed
+    bool agreed() override;
 
   private:
     bool needsSecond() const { return request_.members.size() == 1 || request_.eachAlone; }

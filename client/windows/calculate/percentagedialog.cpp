@@ -1,6 +1,7 @@
 #include "client/windows/calculate/percentagedialog.h"
 
 #include "client/windows/calculate/operands.h"
+#include "desktop/application.h"
 
 namespace windows {
 
@@ -23,6 +24,7 @@ PercentageDialog::PercentageDialog(const grid::Grid& report, grid::Calculations&
       calculations_(calculations) {
     request_.operation = operation;
     request_.members = std::move(members);
+    desktop::setHelp(*this, operation == Operation::PercentOfBase ? 20814 : 20815);
     const bool isExplorer = report.mode() == grid::Mode::Explorer;
 
     desktop::Form form(body());

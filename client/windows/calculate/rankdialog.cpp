@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "desktop/application.h"
+
 namespace windows {
 
 using grid::AxisId;
@@ -44,6 +46,7 @@ RankDialog::RankDialog(const grid::Grid& report, grid::Place rank, const grid::R
 }
 
 void RankDialog::fill(bool isNew) {
+    desktop::setHelp(*this, 22850);
     highest_ = info_.highestGetsOne ? 1 : 0;
     if (info_.count >= 0) shows_ = info_.top ? Shows::Top : Shows::Bottom;
     count_ = grid::rankCount(count_, choices_);

@@ -10,9 +10,10 @@
 #include "client/formats/typednumber.h"
 #include "client/page/actions/edits.h"
 #include "client/page/page.h"
-#include "client/support/numberstyle.h"
 #include "client/windows/calculate/operands.h"
+#include "client/windows/dialogs/typedfield.h"
 #include "client/windows/format/styledialog.h"
+#include "desktop/application.h"
 #include "desktop/dialogs/ask.h"
 #include "desktop/text.h"
 #include "platform/text/text.h"
@@ -30,17 +31,17 @@ namespace {
 constexpr std::size_t MostCharacters = 30;
 constexpr char Lowest[] = "Minimum", Highest[] = "Maximum", NoStyle[] = "<None>";
 
-// As the region writes it, so that it is read as the same number again.
 std::string textOf(double bound) {
     if (bound <= -ExceptionRange::Open) return Lowest;
     if (bound >= ExceptionRange::Open) return Highest;
-    return support::NumberStyle(support::Region::user(), {.digits = formats::countDecimals(bound)}, 0).text(bound);
+    return formats::typedText(bound, support::Region::user());
 }
 
 }  // namespace
 
 ExceptionDialog::ExceptionDialog(const actions::Scene& scene, QWidget* parent)
     : Dialog("Custom Exceptions", parent), scene_(scene) {
+    desktop::setHelp(*this, 22800);
     desktop::Form form(body());
     names_ = form.editableList("Exception &name:");
     bind(names_, name_).atMost(MostCharacters).changed([this] { followName(); });
@@ -166,20 +167,20 @@ void ExceptionDialog::load() {
     bind.show();
 }
 
-std::optional<ExceptionRange> ExceptionDialog::read(const Range& range, const ExceptionRange* before) {
-    // Fields show nine decimals: a bound that nobody changed keeps all that it has.
-    const auto bound = [](const std::string& text, const char* openText, double open,
-                          const double* known) -> std::optional<double> {
-        if (text == openText) return open;
-        if (known != nullptr && text == textOf(*known)) return *known;
-        const auto typed = formats::parseNumber(text, support::Region::user());
-        return typed ? std::optional(typed->value) : std::nullopt;
-    };
+std::optional<ExceptionRange> ExceptionDialog::read(Range& range) {
     constexpr char invalid[] = "A value in the range is invalid.";
-    const auto low = bound(range.low, Lowest, -ExceptionRange::Open, before ? &before->low : nullptr);
-    const auto high = bound(range.high, Highest, ExceptionRange::Open, before ? &before->high : nullptr);
-    if (!low || !high || *low > *high)
-        desktop::refuseValue(low ? *range.highField : *range.lowField, invalid);
+    const auto bound = [&](QComboBox& field, std::string& text, const char* openText, double open) {
+        if (text == openText) return std::optional(open);
+        const std::optional<double> typed = typedNumber(field, text, invalid);
+        if (!typed) bind.show();
+        return typed;
+    };
+    const auto low = bound(*range.lowField, range.low, Lowest, -ExceptionRange::Open);
+    if (!low) return {};
+    const auto high = bound(*range.highField, range.high, Highest, ExceptionRange::Open);
+    if (!high) return {};
+    if (*low > *high)
+        desktop::refuseValue(*range.highField, invalid);
     else if (range.style.empty())
         desktop::refuseValue(*range.styleField, "Choose a style for the figures in this range.");
     else
@@ -192,9 +193,9 @@ std::optional<ExceptionRule> ExceptionDialog::read() {
     ExceptionRule rule = rule_;
     rule.name = platform::trim(name_);
     rule.ranges.clear();
-    for (std::size_t i = 0; i < ranges_.size(); ++i) {
-        if (ranges_[i].low.empty() && ranges_[i].high.empty()) continue;
-        const auto range = read(ranges_[i], i < rule_.ranges.size() ? &rule_.ranges[i] : nullptr);
+    for (Range& each : ranges_) {
+        if (each.low.empty() && each.high.empty()) continue;
+        const auto range = read(each);
         if (!range) return {};
         rule.ranges.push_back(*range);
     }

@@ -36,7 +36,7 @@ class ExceptionDialog : public desktop::Dialog {
     void showDriver(grid::PoolNumber driver);
     // What stands in the fields; nothing when one is refused, and the user knows why.
     std::optional<formats::ExceptionRule> read();
-    std::optional<formats::ExceptionRange> read(const Range& range, const formats::ExceptionRange* before);
+    std::optional<formats::ExceptionRange> read(Range& range);
 
     void apply();
     void add();

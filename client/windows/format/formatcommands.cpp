@@ -14,6 +14,7 @@
 #include "client/windows/format/formatsheet.h"
 #include "client/windows/format/styledialog.h"
 #include "client/windows/report/reportcommands.h"
+#include "desktop/application.h"
 #include "desktop/sheets/form.h"
 
 namespace windows {
@@ -112,6 +113,7 @@ class SensitivityDialog : public desktop::Dialog {
   public:
     SensitivityDialog(int& sensitivity, QWidget* parent) : Dialog("Automatic Exception Sensitivity", parent) {
         constexpr int Low = 1, High = 10;
+        desktop::setHelp(*this, 767);
         desktop::Form form(body());
         auto* slider = new QSlider(Qt::Horizontal);
         slider->setRange(Low, High);

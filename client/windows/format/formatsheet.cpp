@@ -7,6 +7,7 @@
 #include "client/windows/dialogs/colorlist.h"
 #include "client/windows/dialogs/patternlist.h"
 #include "client/windows/format/sample.h"
+#include "desktop/application.h"
 #include "desktop/sheets/form.h"
 #include "desktop/sheets/sheet.h"
 #include "desktop/text.h"
@@ -157,6 +158,7 @@ bool editLooks(const std::string& title, Defaults& looks, FormatPart part, QWidg
     Defaults edited = looks;
     desktop::Subject subject;
     desktop::Sheet sheet(title, subject, parent);
+    desktop::setHelp(sheet, 22200);
     sheet.add(new FontPage(edited), "Font");
     if (part != FormatPart::Labels && part != FormatPart::ExceptionStyle) sheet.add(new NumberPage(edited), "Number");
     sheet.add(new AlignmentPage(edited, part), "Alignment");

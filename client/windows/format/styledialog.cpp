@@ -8,6 +8,7 @@
 #include "client/report/report.h"
 #include "client/windows/format/formatsheet.h"
 #include "client/windows/format/sample.h"
+#include "desktop/application.h"
 #include "desktop/dialogs/ask.h"
 #include "desktop/sheets/form.h"
 #include "desktop/text.h"
@@ -29,6 +30,7 @@ void tellFailure(const platform::Result<void>& shared, QWidget* parent) {
 
 StyleDialog::StyleDialog(const actions::Scene& scene, formats::Defaults looks, QWidget* parent)
     : Dialog("Styles", parent), scene_(scene), ofSelection_(std::move(looks)) {
+    desktop::setHelp(*this, 24200);
     desktop::Form form(body());
     names_ = form.editableList("Style &name:");
     bind(names_, name_).atMost(MostCharacters).changed([this] { followName(); });

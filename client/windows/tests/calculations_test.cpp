@@ -56,6 +56,9 @@ TEST_F(CalculationsTest, TakeANumberAndAnotherOrder) {
     calculate(CalculateQuotient, [] {
         EXPECT_FALSE(test::find("OK").isEnabled());
         test::enter("Number", "120");
+        test::enter("Number", "12,0");  // 120, as there is no comma before decimals here
+        test::answer("OK");
+        test::press("OK");
         test::find<QAbstractButton>("the other way").click();
         EXPECT_TRUE(test::find("OK").isEnabled());
     });
