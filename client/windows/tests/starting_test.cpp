@@ -85,7 +85,7 @@ TEST_F(StartTest, OffersWhatACrashLeft) {
 TEST_F(StartTest, TellsThatACopyIsDamaged) {
     test::open(window, 1000, 700);
     std::filesystem::create_directories(settings.file("recovery"));
-    for (const char* content : {"", "<Document><QuellmarkReport>", "<Document/>"}) {
+    for (const char* content : {"half", "<Document><QuellmarkReport>", "<Document/>"}) {
         std::ofstream(settings.file("recovery/half.qmx.save")) << content;
         test::answer("Yes");
         test::onDialog([](QWidget&) {
