@@ -9,9 +9,12 @@
 //
 // The cube keeps them as extension record 7, in numbers of 32 bits:
 //
-//     form ; dimensions ; for each: id ; branches ; for each of these: how many categories have all of its rows ; their
-//     ids cells ; for each: its branches as one number, the first dimension counting single columns ; for each: owner ;
-//     fold ; for each cell: value, 2 ; rows ; highest state that failed
+//     record      form | dimensions | cells | columns
+//     dimensions  how many | for each its id, how many branches, and these
+//     branch      how many categories have all of its rows | their ids
+//     cells       how many | for each its branches as one number, in which the first dimension counts in steps of 1
+//     columns     how many | for each its owner, its fold, and a total for each cell
+//     total       value (two numbers) | rows | the highest state that failed
 #pragma once
 
 #include <cstdint>
