@@ -372,10 +372,10 @@ void Report::makeRoom() {
     }
 }
 
-// The first change and each sixth one after it, so that a crash costs five of them at most. A copy has always arrived
+// The first change and each fifth one after it, so that a crash costs five at most while one is written. It has arrived
 // before the next change is done, but for one with very many categories: these are written while the user does nothing.
 void Report::keepCopy() {
-    constexpr int interval = 6, portionsAtOnce = 16;
+    constexpr int interval = 5, portionsAtOnce = 16;
     if (!program_.options.recovers || copiedNames_) return;
     try {
         recovery_.finish();
