@@ -130,6 +130,19 @@ bool isPlainText(const std::string& path) {
     return beginningOf(path).find('\0') == std::string::npos;
 }
 
+std::string titlesBelow(const std::string& path, char separator) {
+    constexpr std::size_t MostTitles = 50;
+    const std::vector<Row> rows =
+        firstRows({.kind = SourceType::Delimited, .path = path, .separator = separator}, MostTitles);
+    const auto filled = [](const Row& row) {
+        return std::ranges::count_if(row, [](const std::string& text) { return !text.empty(); });
+    };
+    if (rows.empty()) return {};
+    const auto most = filled(std::ranges::max(rows, {}, filled));
+    const auto titles = std::ranges::find_if(rows, [&](const Row& row) { return 2 * filled(row) > most; });
+    return titles == rows.begin() || titles == rows.end() ? std::string() : titles->front();
+}
+
 TextSigns signsFor(const std::string& path, TextSigns preferred) {
     preferred.separator = separatorOf(path, preferred.separator);
     return signsIn({.kind = SourceType::Delimited, .path = path, .separator = preferred.separator}, preferred);

@@ -15,6 +15,10 @@ SourceType sourceTypeOf(const std::string& path);
 // The sheets of a spreadsheet; it may have no other tables.
 std::vector<std::string> sheetsOf(const std::string& path, SourceType type);
 
+// Exports can have lines above their table. What the line begins with that seems to name the columns; empty when that
+// is the first one.
+std::string titlesBelow(const std::string& path, char separator);
+
 struct TextSigns {
     char separator = ',', thousands = ',', decimal = '.';
     friend bool operator==(const TextSigns&, const TextSigns&) = default;

@@ -11,10 +11,12 @@
 
 #include "builder/language/preferences.h"
 #include "builder/modelaccess/packages.h"
+#include "builder/modelaccess/textsigns.h"
 #include "builder/windows/sheets/shared/choice.h"
 #include "builder/windows/sheets/shared/texts.h"
 #include "builder/windows/shell/builderwindow.h"
 #include "desktop/application.h"
+#include "desktop/dialogs/ask.h"
 #include "desktop/dialogs/busy.h"
 #include "desktop/dialogs/filetypes.h"
 #include "desktop/guard.h"
@@ -126,7 +128,21 @@ bool SourceFilePage::enter() {
 
 // Back leaves the page as it is.
 bool SourceFilePage::proceed() {
-    return !rows_->asksForTable();
+    return !rows_->asksForTable() && takesFirstLine();
+}
+
+bool SourceFilePage::takesFirstLine() {
+    const LwDataSource::Settings& settings = source().settings;
+    if (settings.type != SourceType::DelimitedWithNames || settings.fieldSeparator.empty()) return true;
+    const std::string titles = titlesBelow(settings.path, settings.fieldSeparator[0]);
+    if (titles.empty()) return true;
+    enum { Stay, Read };
+    return desktop::ask({.text = "The first line of this file doesn't seem to name its columns.",
+                         .help = "A later one does, which begins with “" + titles +
+                                 "”. Remove the lines above it in the file, then go on.",
+                         .buttons = {"OK", "&Read It Anyway"},
+                         .escape = Stay},
+                        window()) == Read;
 }
 bool SourceFilePage::apply() {
     return proceed();

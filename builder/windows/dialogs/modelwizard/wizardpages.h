@@ -64,6 +64,7 @@ class SourceFilePage : public ModelWizardPage {
     bool enter() override;
     bool proceed() override;
     bool apply() override;
+    bool takesFirstLine();  // as the names of the columns; asks when it doesn't look like them
     std::unique_ptr<SourceForm> rows_;
 };
 

@@ -378,6 +378,20 @@ TEST(ModelWizard, MakesSourcesOfEachKindWithTheSameTotals) {
     EXPECT_NEAR(builder.of(SourceType::DataSource, builder.file("sales.rqd")), sum, 0.005);
 }
 
+TEST(ModelWizard, FindsTitlesBelowOtherLines) {
+    const platform::SettingsFolder folder;
+    const std::string file = folder.file("export.csv");
+    for (const auto& [text, titles] : std::initializer_list<std::pair<const char*, const char*>>{
+             {"Account:;12;;\nFrom:;1.12.2025;;\n\nDay;Text;Payee;Amount\n1.12.2025;Rent;Ann;-5\n", "Day"},
+             {"Day;Text;Payee;Amount\n1.12.2025;Rent;Ann;-5\n", ""},
+             {"Day;Text;;\n1.12.2025;;;-5\n", ""},
+             {"One\n1\n", ""},
+             {"", ""}}) {
+        std::ofstream(file) << text;
+        EXPECT_EQ(titlesBelow(file, ';'), titles) << text;
+    }
+}
+
 // The second file has the same months as the first one, and lies in the same time dimension.
 TEST(ModelWizard, ReadsDatesLikeThoseOfTheFirstSource) {
     Builder builder;
