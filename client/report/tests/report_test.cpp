@@ -6,6 +6,9 @@
 
 #include "client/formats/sharedlooks.h"
 #include "client/report/tests/reportfixture.h"
+#include "platform/cipher/cipher.h"
+#include "platform/directory/directory.h"
+#include "platform/directory/directoryfile.h"
 #include "platform/loader/loader.h"
 #include "platform/settings/settings.h"
 
@@ -110,6 +113,51 @@ TEST_F(ReportTest, ShowsAllWhereTheCategoryThatFilteredIsGone) {
     EXPECT_EQ(report->cube().line().shown(0).label(), "Ale");
     report->go(Way::Undo);
     EXPECT_EQ(report->cube().line().shown(0).label(), "All");
+}
+
+TEST_F(ReportTest, OpensForUsersWhoSeeLess) {
+    constexpr QmdsId everybody = 7000, buyers = 7001, drivers = 7002;
+    const std::string cube = build(), path = file("tea.qmx");
+    const QmdsId tea = [&] {
+        const auto report = open(cube);
+        return report->cube().find(report->cube().dimension("Products"), "Tea").id();
+    }();
+    const QmdsConnection altered = qmdsAlter(server.client(), cube.c_str(), nullptr, qmds::CreateSubcube, nullptr,
+                                             nullptr, nullptr, nullptr, nullptr, nullptr);
+    const std::uint32_t rights = qmds::RightOpen;
+    for (const QmdsId each : {buyers, drivers}) ASSERT_EQ(qmdsInsertClass(altered, each, &rights), qmds::StatusOk);
+    ASSERT_EQ(qmdsRevokeAccess(altered, drivers, tea, static_cast<std::uint16_t>(qmds::ObjectKind::Category)),
+              qmds::StatusOk);
+    ASSERT_EQ(qmdsCommit(altered), qmds::StatusOk);
+    ASSERT_EQ(qmdsClose(altered), qmds::StatusOk);
+    platform::DirectoryNamespace space;
+    space.name = "Shop";
+    space.classes = {
+        {everybody, "Everybody", "", 0}, {buyers, "Buyers", "", everybody}, {drivers, "Drivers", "", everybody}};
+    const std::string hash = platform::hashPassword("secret").value();
+    space.users = {{1, "ann", hash, "", false, {buyers}}, {2, "bob", hash, "", false, {drivers}}};
+    ASSERT_TRUE(platform::changeDirectory([&](platform::DirectoryContent& content) {
+        content = {"Shop", {}, {space}};
+    }));
+
+    struct : ReportUser {
+        cube::SignOn signOn(const std::string&) override {
+            cube::SignOn signOn;
+            signOn.directoryUser = name;
+            signOn.directoryPassword = "secret";
+            return signOn;
+        }
+        const char* name = "ann";
+    } person;
+    {
+        Report report({server, person, reports}, cube);
+        ASSERT_TRUE(place(report, AxisId::Rows, "Products/Tea"));
+        report.save(path);
+    }
+    person.name = "bob";
+    const Report report({server, person, reports}, path);
+    EXPECT_THAT(text(report), testing::Not(testing::HasSubstr("Tea")));
+    EXPECT_THAT(person.messages(), testing::SizeIs(1));
 }
 
 // As shares of subtotals, which lie where the outer categories meet.
