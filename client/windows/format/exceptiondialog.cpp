@@ -37,6 +37,11 @@ std::string textOf(double bound) {
     return formats::typedText(bound, support::Region::user());
 }
 
+std::string styleOf(const ExceptionRange& range) {
+    if (range.isHiding) return std::string(support::text(TextId::HiddenStyle));
+    return range.style.empty() ? NoStyle : range.style;
+}
+
 }  // namespace
 
 ExceptionDialog::ExceptionDialog(const actions::Scene& scene, QWidget* parent)
@@ -159,7 +164,7 @@ void ExceptionDialog::load() {
         const bool isUsed = i < rule_.ranges.size();
         ranges_[i].low = isUsed ? textOf(rule_.ranges[i].low) : "";
         ranges_[i].high = isUsed ? textOf(rule_.ranges[i].high) : "";
-        ranges_[i].style = !isUsed ? "" : rule_.ranges[i].style.empty() ? NoStyle : rule_.ranges[i].style;
+        ranges_[i].style = isUsed ? styleOf(rule_.ranges[i]) : "";
     }
     isDriven_ = rule_.driver != 0;
     isShared_ = formats::isSharedException(rule_.name);
@@ -274,7 +279,10 @@ void ExceptionDialog::remove() {
                      this) != 0)
         return;
     editor().removeException(name_);
-    if (formats::isSharedException(name_)) (void)formats::stopSharingException(name_);
+    if (formats::isSharedException(name_))
+        if (const auto stopped = formats::stopSharingException(name_); !stopped)
+            desktop::ask({.text = "The exception stays shared with other reports.", .help = stopped.error().text},
+                         this);
     follow(formats().rules().empty() ? std::string() : formats().rules().front().name);
 }
 

@@ -3,6 +3,7 @@
 #include <QComboBox>
 #include <QTabBar>
 
+#include "client/formats/formateditor.h"
 #include "client/windows/format/formatcommands.h"
 #include "client/windows/tests/windowfixture.h"
 #include "platform/settings/settings.h"
@@ -87,6 +88,19 @@ TEST_F(FormatsTest, MarkFiguresByARangeUntilItIsCleared) {
     EXPECT_EQ(colors(), ".!.");
     test::key("Ctrl+Z");
     EXPECT_EQ(colors(), "...");
+}
+
+// As older reports have them, which name no style for it.
+TEST_F(FormatsTest, GoOnHidingWhatAnExceptionHid) {
+    formats::FormatList& formats = report().report().formats();
+    formats::FormatEditor(grid(), formats)
+        .setException({.name = "Small", .ranges = {{.style = {}, .isHiding = true, .high = 10}}});
+    test::onDialog([&](QWidget&) {
+        test::press("Apply");
+        test::press("Close");
+    });
+    test::choose(EditExceptions);
+    EXPECT_TRUE(formats.findRule("Small")->ranges.at(0).hides());
 }
 
 // Each value in dollars is worth twice as many crowns.
