@@ -42,7 +42,7 @@ PercentageDialog::PercentageDialog(const grid::Grid& report, grid::Calculations&
         bind(form.check("&Exclude Base from Accumulation"), request_.withoutBase);
     bind(form.edit("&Label:"), label_)
         .atMost(MostCharacters)
-        .changed([this] { hasOwnLabel_ = !label_.empty() && label_ != defaultLabel(); })
+        .changed([this] { hasOwnLabel_ = label_ != defaultLabel(); })
         .usable([this] { return request_.members.size() == 1; });
     addOkCancel();
     bind.onChange([this] { follow(); });

@@ -82,9 +82,12 @@ TEST_F(CalculationsTest, CalculateEachMemberOfReporterReports) {
     select({"Bread"});
     test::choose(CalculateRunningTotal);
     select({"Drinks"});
-    calculate(CalculatePercentOfBase);
+    calculate(CalculatePercentOfBase, [] {
+        test::enter("Label", "");
+        test::type("Growth");
+    });
     EXPECT_EQ(text(),
-              " 2024 2025 Both All years|Drinks 6 60 66 66|Percent of Base(Drinks, 2024) 100.00% 1000.00% "
+              " 2024 2025 Both All years|Drinks 6 60 66 66|Growth 100.00% 1000.00% "
               "1100.00% 1100.00%|Bread 6 60 66 66|Accumulate(Bread) 6 66 132 na|All products 12 120 132 132|");
 }
 
