@@ -118,10 +118,7 @@ void addRunningTotal(const Scene& scene) {
     if (!members.empty()) add(scene, {.operation = Operation::Accumulate, .members = std::move(members)});
 }
 
-// Menus look at few members: whether all of very many are of the right kind is told when they are calculated with.
 bool areOperands(const Scene& scene, AxisId id) {
-    constexpr std::int64_t MostLookedAt = 1000;
-    if (scene.page.selection().count() > MostLookedAt) return true;
     return scene.page.selection().all(
         [&](grid::MemberRef each) { return isOperand(actions::axis(scene, id), each.member); });
 }
@@ -132,11 +129,14 @@ ActionState canCalculate(const Scene& scene) {
                              operation == Operation::CumulativePercent;
     const auto id = selectedAxis(scene);
     const std::int64_t count = scene.page.selection().count();
-    if (!id || (isAlong && *id == AxisId::Layers) || !areOperands(scene, *id)) return false;
+    if (!id || (isAlong && *id == AxisId::Layers)) return false;
     if (isAlong && actions::axis(scene, grid::crossing(*id)).count() == 0) return false;
     if (operation == Operation::Growth && count != 2) return false;
     if (operation == Operation::Rollup && count < 2) return false;
-    return !page::refusal(scene.report.grid(), scene.page.selection(), {operation});
+    // Menus look at few members: whether very many can be calculated with is told when they are.
+    constexpr std::int64_t MostLookedAt = 1000;
+    if (count > MostLookedAt) return true;
+    return areOperands(scene, *id) && !page::refusal(scene.report.grid(), scene.page.selection(), {operation});
 }
 
 // ---- Ranks
