@@ -53,18 +53,18 @@ const ExpressionTree& Calculator::tree(PoolNumber expression) {
     return known(expression).tree;
 }
 
-void Calculator::addCategories(const ExpressionTree& tree, std::vector<PoolNumber>& categories) {
+void Calculator::addReferences(const ExpressionTree& tree, std::set<PoolNumber>& found) {
     for (const PoolNumber number : tree.references)
-        if (report_.pool().isExpression(number))
-            addCategories(this->tree(number), categories);
-        else
-            categories.push_back(number);
-    for (const ExpressionTree& operand : tree.operands) addCategories(operand, categories);
+        if (found.insert(number).second && report_.pool().isExpression(number))
+            addReferences(this->tree(number), found);
+    for (const ExpressionTree& operand : tree.operands) addReferences(operand, found);
 }
+
 std::vector<PoolNumber> Calculator::categories(PoolNumber expression) {
-    std::vector<PoolNumber> categories;
-    addCategories(tree(expression), categories);
-    return categories;
+    std::set<PoolNumber> found;
+    addReferences(tree(expression), found);
+    std::erase_if(found, [this](PoolNumber number) { return report_.pool().isExpression(number); });
+    return {found.begin(), found.end()};
 }
 
 const ExpressionTree& Calculator::resolved(const ExpressionTree& tree) {

@@ -8,6 +8,7 @@
 #pragma once
 
 #include <map>
+#include <set>
 #include <string>
 #include <unordered_map>
 #include <vector>
@@ -82,7 +83,7 @@ class Calculator : public grid::Calculations {
     Known& known(grid::PoolNumber expression);
     std::string shownText(const CellPlace& place) const;
     std::uint32_t factsOf(const ExpressionTree& tree);
-    void addCategories(const ExpressionTree& tree, std::vector<grid::PoolNumber>& categories);
+    void addReferences(const ExpressionTree& tree, std::set<grid::PoolNumber>& found);
 
     grid::Grid& report_;
     std::unordered_map<grid::PoolNumber, Known> known_;
