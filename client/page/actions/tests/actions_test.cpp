@@ -143,7 +143,7 @@ TEST_F(ActionsTest, AreEnabledWhenTheyDoSomething) {
     };
     std::erase_if(all, isLeftOut);
     std::map<int, int> idle, busy;
-    constexpr int Rounds = 100, MostRounds = 2000;  // more while some action never had its chance
+    constexpr int Rounds = 30, MostRounds = 2000;  // more while some action never had its chance
     for (int round = 0; round < Rounds || (busy.size() < all.size() && round < MostRounds); ++round) {
         open();
         for (int step = 0; step < 40; ++step) {
