@@ -24,7 +24,6 @@ class RankDialog : public desktop::Dialog {
   private:
     void fill(bool isNew);
     void takeAxis();
-    void follow();
 
     const grid::Grid& report_;
     grid::Place decider_;

@@ -1,5 +1,7 @@
 #include "client/windows/format/formatsheet.h"
 
+#include <algorithm>
+
 #include <QComboBox>
 #include <QFontDatabase>
 

@@ -1,6 +1,6 @@
 // "Format": the font, numbers, alignment and pattern of headings, of values, or of both, with a sample.
 //
-//     Looks looks = ...;
+//     formats::Defaults looks = ...;
 //     if (editLooks("Format Categories", looks, FormatPart::Values, window)) ...
 #pragma once
 
