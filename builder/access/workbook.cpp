@@ -64,7 +64,7 @@ std::string letterOf(std::uint32_t column) {
 }
 
 // Reports have titles above their table: it begins with the first row in which most columns are filled. Empty when
-// that is the first one, and for sheets without a table.
+// that is the first one, and where all that is looked at is empty.
 std::string cellsBelowTitles(const Sheet& sheet) {
     constexpr std::uint32_t MostTitles = 50;
     struct Filled {
@@ -79,7 +79,7 @@ std::string cellsBelowTitles(const Sheet& sheet) {
         }
     const std::uint32_t most = std::ranges::max_element(rows, {}, &Filled::count)->count;
     const auto heading = std::ranges::find_if(rows, [most](const Filled& row) { return 2 * row.count > most; });
-    if (heading == rows.begin()) return {};
+    if (heading == rows.begin() || heading == rows.end()) return {};
     // A column may lack its heading.
     const Filled& data = heading + 1 == rows.end() || heading[1].count == 0 ? *heading : heading[1];
     return letterOf(std::min(heading->first, data.first)) + std::to_string(heading - rows.begin() + 1) + ":" +

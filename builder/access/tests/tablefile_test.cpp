@@ -149,10 +149,13 @@ TEST_F(TableFiles, TitlesAboveATableAreNoPartOfIt) {
                             {{}, "Region", "Product", {}, "Revenue"},
                             {{}, "North", "Tents", "*", 12.5, "late"}}};
     const TestTable list{"List", {}, {{"Code"}, {"A"}}};
-    if (!writeExcel(path("book"), {report, list}, {}, ExcelVersion::Excel2010))
+    TestTable low{"Low", {}, {}};
+    low.rows.resize(60);
+    low.rows.push_back({"far below"});
+    if (!writeExcel(path("book"), {report, list, low}, {}, ExcelVersion::Excel2010))
         GTEST_SKIP() << "gnumeric isn't installed (packages.txt names it)";
     EXPECT_THAT((*openTableFile(TableFormat::Excel, path("book")))->names().value(),
-                ElementsAre("List$", "Report$B4:F"));
+                ElementsAre("List$", "Low$", "Report$B4:F"));
     EXPECT_THAT(read(TableFormat::Excel, path("book"), "Report$B4:F"),
                 ElementsAre("Region|Product|F3|Revenue|F5", "North|Tents|*|12.5|late"));
 }
