@@ -18,7 +18,7 @@ def build(path):
     # At once: a cube that is updated incrementally only goes on with the model that built it last.
     model.Save()
     for cube in model["Cubes"]:
-        if cube["Status"] != Status.OK:
+        if cube["Status"] in (Status.Invalid, Status.Failed, Status.Missing):   # New: it is switched off
             raise RuntimeError(f"{cube['Name']}: {Status(cube['Status']).name}")
 
 
