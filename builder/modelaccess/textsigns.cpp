@@ -132,6 +132,7 @@ bool isPlainText(const std::string& path) {
 
 std::string titlesBelow(const std::string& path, char separator) {
     constexpr std::size_t MostTitles = 50;
+    if (!isPlainText(path)) return {};
     const std::vector<Row> rows =
         firstRows({.kind = SourceType::Delimited, .path = path, .separator = separator}, MostTitles);
     const auto filled = [](const Row& row) {

@@ -390,6 +390,8 @@ TEST(ModelWizard, FindsTitlesBelowOtherLines) {
         std::ofstream(file) << text;
         EXPECT_EQ(titlesBelow(file, ';'), titles) << text;
     }
+    std::ofstream(file) << '\0' << "\nDay;Text;Payee;Amount\n";
+    EXPECT_EQ(titlesBelow(file, ';'), "") << "no text at all";
 }
 
 // The second file has the same months as the first one, and lies in the same time dimension.
