@@ -97,7 +97,10 @@ TEST_F(Server, GoesOnWithWhatAKilledOneLeft) {
         BusCaller caller(client);
         const std::string model = caller.call("/Application", "NewModel", {}).as<Object>()->path;
         caller.call(model, "SaveAs", {file});
-        ::kill(client.process(), SIGKILL);
+        const auto server = client.process();
+        ::kill(server, SIGKILL);
+        // Its work copy is locked until it is gone.
+        ASSERT_TRUE(becomes([server] { return ::kill(server, 0) != 0; }));
     }
     const Client client(bus, "next");
     BusCaller caller(client);

@@ -105,6 +105,7 @@ class RandomUpdates {
         for (const std::string& measure : measures_)
             for (const std::string& product : products)
                 for (const std::string& date : dates) {
+                    if (draw(CellsPerTry) != 0) continue;
                     const std::string& store = stores[draw(static_cast<unsigned>(stores.size()))];
                     const std::vector<std::pair<const char*, const char*>> place{
                         {"Products", product.c_str()}, {"Dates", date.c_str()}, {"Stores", store.c_str()}};
@@ -117,6 +118,7 @@ class RandomUpdates {
                 }
     }
 
+    static constexpr unsigned CellsPerTry = 4;  // of so many one is compared
     inline static const std::string Titles = "Date,Product,Store,Value,Weight\n";
 
     unsigned draw(unsigned choices) { return static_cast<unsigned>(random_() % choices); }

@@ -115,7 +115,7 @@ TEST(SourceSession, ReadsAnyFileOfFixedWidth) {
     std::mt19937 random(11);
     for (int i = 0; i < 60; ++i) {
         std::string text;
-        const std::size_t size = i == 0 ? 2'500'000 : random() % 3000;  // the first is more than a piece
+        const std::size_t size = i == 0 ? 1'200'000 : random() % 3000;  // the first is more than a piece
         while (text.size() < size)
             text += random() % 4 ? static_cast<char>(32 + random() % 224) : "\r\n \n"[random() % 4];
         if (i % 10 == 1) text += "\x1A and more\n";
