@@ -93,7 +93,6 @@ void PackageAdapter::passObjects() {
 }
 
 // The engine tells a query item by item; the service hears it whole.
-// How the engine puts a query together, item by item.
 void PackageAdapter::passQueries() {
     engine::PackageHost& host = engine::packageHost();
     const auto reset = [this] {

@@ -1,7 +1,5 @@
 #include "builder/document/document.h"
 
-#include <fstream>
-
 #include <gmock/gmock.h>
 
 #include <fstream>
