@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <charconv>
 #include <fstream>
+#include <sstream>
 #include <vector>
 
 #include "builder/engine/expr/calc/values.h"
@@ -44,23 +45,37 @@ std::string beginningOf(const std::string& path) {
     return text;
 }
 
-// The first line, without what stands in quotes.
-std::string headingOf(const std::string& path) {
-    std::string text = beginningOf(path);
-    text.erase(0, std::min(text.find_first_not_of("\r\n"), text.size()));
-    text.resize(std::min(text.find('\n'), text.size()));
-    if (std::ranges::count(text, '"') % 2 != 0) return text;
+std::string withoutQuoted(std::string line) {
+    if (std::ranges::count(line, '"') % 2 != 0) return line;
     bool quoted = false;
-    std::erase_if(text, [&](char sign) { return quoted ^= sign == '"'; });
-    return text;
+    std::erase_if(line, [&](char sign) { return quoted ^= sign == '"'; });
+    return line;
+}
+
+// Those that hold something.
+std::vector<std::string> firstLines(const std::string& path) {
+    constexpr std::size_t Most = 50;
+    std::istringstream text(beginningOf(path));
+    std::vector<std::string> lines;
+    for (std::string line; lines.size() < Most && std::getline(text, line);)
+        if (line.find_first_not_of('\r') != line.npos) lines.push_back(withoutQuoted(line));
+    return lines;
 }
 
 char separatorOf(const std::string& path, char preferred) {
-    const std::string heading = headingOf(path);
-    if (heading.find(preferred) != heading.npos) return preferred;
+    const std::vector<std::string> lines = firstLines(path);
+    if (lines.empty() || lines[0].find(preferred) != std::string::npos) return preferred;
     const auto most =
-        std::ranges::max({',', ';', '\t', '|'}, {}, [&](char sign) { return std::ranges::count(heading, sign); });
-    return heading.find(most) == heading.npos ? preferred : most;
+        std::ranges::max({',', ';', '\t', '|'}, {}, [&](char sign) { return std::ranges::count(lines[0], sign); });
+    if (lines[0].find(most) != std::string::npos) return most;
+    // A title above the table has none. The table begins where two lines have equally many.
+    constexpr int Fewest = 2;
+    for (std::size_t i = 2; i < lines.size(); ++i)
+        for (const char sign : {preferred, ',', ';', '\t', '|'})
+            if (const auto count = std::ranges::count(lines[i], sign);
+                count >= Fewest && count == std::ranges::count(lines[i - 1], sign))
+                return sign;
+    return preferred;
 }
 
 // Three digits behind each thousands sign: "10.0.0.123" is an address.

@@ -390,6 +390,8 @@ TEST(ModelWizard, FindsTitlesBelowOtherLines) {
         std::ofstream(file) << text;
         EXPECT_EQ(titlesBelow(file, ';'), titles) << text;
     }
+    std::ofstream(file) << "Account of Ann\n\nDay;Text;Amount\n1.12.2025;Rent, heating;-5,00\n";
+    EXPECT_EQ(signsFor(file, {}).separator, ';');
     std::ofstream(file) << '\0' << "\nDay;Text;Payee;Amount\n";
     EXPECT_EQ(titlesBelow(file, ';'), "") << "no text at all";
 }
