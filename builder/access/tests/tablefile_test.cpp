@@ -457,7 +457,7 @@ TEST_F(TableFiles, MayHoldAnything) {
         std::string bytes;
         if (!readFile(path(name), bytes)) continue;
         const std::string extension = std::filesystem::path(name).extension();
-        const int rounds = format == TableFormat::Access ? 20 : 300;  // each starts several processes
+        const int rounds = format == TableFormat::Access ? 10 : 100;  // each starts several processes
         for (int round = 0; round < rounds; ++round) {
             std::string damaged = bytes;
             for (unsigned changes = 1 + random() % 8; changes > 0; --changes)

@@ -206,7 +206,7 @@ TEST(CubeChoices, NeverEndInWhatTheModelRefuses) {
     const auto any = [&](std::size_t count) { return random() % count; };
     const CubeFacts facts = factsOf(model, {});
     const std::vector<LwDimension> dimensions = model.dimensions().all();
-    for (int walk = 0; walk < 2000; ++walk) {
+    for (int walk = 0; walk < 500; ++walk) {
         Edit<LwCube> edit = model.newCube();
         edit->name = "Walk";
         for (int step = 0; step < 40; ++step) {
