@@ -49,7 +49,8 @@ void keepFirst(Places& places, std::size_t count, std::span<const Number> values
         return isTie(values[*last], values[place]);
     });
     places.erase(end, places.end());
-    std::sort(places.begin(), places.end(), isBefore);
+    std::ranges::sort(places);
+    sortPlaces(places, values, descending);
 }
 
 // How many of the places are needed to reach the target.
