@@ -8,6 +8,7 @@
 
 #include "dataserver/cubestore/cubefile.h"
 #include "dataserver/local/build/tests/buildcube.h"
+#include "dataserver/local/tests/filesinmemory.h"
 #include "platform/sqlite/sqlite.h"
 
 namespace local {
@@ -171,6 +172,7 @@ void changeAndCommit(void* driver, QmdsConnection cube) {
 }
 
 TEST(DamagedRecords, NeverCrashOrHang) {
+    const testing::FilesInMemory memory;
     const NewPath sound, damaged;
     buildCube(*sound);
     const auto records = allRecords(*sound);
@@ -179,7 +181,7 @@ TEST(DamagedRecords, NeverCrashOrHang) {
     for (unsigned round = 0; round < 300; ++round) {
         SCOPED_TRACE(round);
         std::mt19937 random(round + 300u * GTEST_FLAG_GET(random_seed));  // others: --gtest_random_seed=<number>
-        std::filesystem::remove(*damaged);  // a file that is written over waits for the disk
+        std::filesystem::remove(*damaged);
         std::filesystem::copy_file(*sound, *damaged);
         {
             auto file = cubestore::CubeFile::open(*damaged, cubestore::CubeMode::Update);

@@ -2,6 +2,7 @@
 #include <fstream>
 
 #include "dataserver/local/build/tests/linescube.h"
+#include "dataserver/local/tests/filesinmemory.h"
 
 namespace local::testing {
 namespace {
@@ -58,6 +59,7 @@ TEST(DynamicCube, LivesInItsFile) {
 
 // Damaged files are refused, or open and give something; no byte leads outside the cube.
 TEST(DynamicCube, SurvivesDamage) {
+    const FilesInMemory memory;
     const Tree parents = makeTree();
     NewPath path;
     {

@@ -13,6 +13,7 @@
 #include "dataserver/local/build/tests/thingscube.h"
 #include "dataserver/local/check/tests/soundcube.h"
 #include "dataserver/local/subcube/tests/subcubes.h"
+#include "dataserver/local/tests/filesinmemory.h"
 #include "platform/threads/tests/quietfork.h"
 
 namespace local::testing {
@@ -222,14 +223,10 @@ void addRowsOnFailingDisk(const std::string& path, int write, DiskFault fault, P
 }
 
 // Tries `work` in processes of their own, each with another write failing, until one has no such write. Each kind of
-// fault takes every fourth write. Hundreds of commits: on a real disk they would take a minute.
+// fault takes every fourth write.
 class EachWriteFails : public ::testing::TestWithParam<DiskFault> {
   protected:
-    EachWriteFails() { ::setenv("TMPDIR", "/dev/shm", 1); }
-    ~EachWriteFails() override {
-        ::unsetenv("TMPDIR");
-        ::munmap(&progress, sizeof progress);
-    }
+    ~EachWriteFails() override { ::munmap(&progress, sizeof progress); }
     void forEachWrite(const auto& work, const auto& check) {
         progress.hasFailed = true;
         const DiskFault fault = GetParam();
@@ -249,6 +246,7 @@ class EachWriteFails : public ::testing::TestWithParam<DiskFault> {
         }
     }
 
+    const FilesInMemory memory;
     Progress& progress = *static_cast<Progress*>(
         ::mmap(nullptr, sizeof(Progress), PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS, -1, 0));
 };

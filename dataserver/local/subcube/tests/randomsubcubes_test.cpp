@@ -7,6 +7,7 @@
 #include "dataserver/local/build/measureplan.h"
 #include "dataserver/local/check/tests/soundcube.h"
 #include "dataserver/local/subcube/tests/subcubes.h"
+#include "dataserver/local/tests/filesinmemory.h"
 #include "dataserver/util/summary.h"
 #include "dataserver/util/value.h"
 
@@ -363,6 +364,7 @@ class Comparison {
 };
 
 TEST(RandomSubcubes, HaveTheValuesOfTheirSource) {
+    const FilesInMemory memory;
     constexpr std::uint32_t AllFlags = 0x1A0D;  // that a cube can be created with, but for a virtual one's
     const Features all[] = {
         {.allocations = true, .flags = AllFlags},

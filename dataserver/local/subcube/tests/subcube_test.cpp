@@ -8,6 +8,7 @@
 #include "dataserver/local/check/tests/soundcube.h"
 #include "dataserver/local/engine/tests/rowscube.h"
 #include "dataserver/local/subcube/tests/subcubes.h"
+#include "dataserver/local/tests/filesinmemory.h"
 #include "dataserver/local/virtual/tests/splitcube.h"
 #include "platform/paths/paths.h"
 #include "platform/stream/stream.h"
@@ -390,6 +391,7 @@ TEST(Subcube, IsOpenedByAnotherProcess) {
 
 // What is read of a damaged cube is right, or nothing comes of it.
 TEST(Subcube, OfADamagedCubeIsRightOrDoesNotExist) {
+    const FilesInMemory memory;
     const BudgetCube source;
     const std::string sound = *platform::readFile(*source);
     std::size_t failed = 0;

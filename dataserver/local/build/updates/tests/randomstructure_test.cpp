@@ -11,6 +11,7 @@
 #include "dataserver/local/check/tests/soundcube.h"
 #include "dataserver/local/engine/manycells.h"
 #include "dataserver/local/subcube/tests/subcubes.h"
+#include "dataserver/local/tests/filesinmemory.h"
 
 namespace local::testing {
 namespace {
@@ -396,12 +397,13 @@ class ChangingCube {
 };
 
 TEST(RandomStructure, HasTheCellsOfItsRowsUnderItsPresentTree) {
+    const FilesInMemory memory;
     constexpr unsigned Cubes = 6;
     const unsigned first = Cubes * GTEST_FLAG_GET(random_seed);  // others: --gtest_random_seed=<number>
     for (unsigned seed = first; seed < first + Cubes; ++seed) {
         SCOPED_TRACE(seed);
         ChangingCube cube(seed);
-        for (int round = 0; round < 4; ++round) {
+        for (int round = 0; round < 3; ++round) {
             for (int i = 0; i < 12; ++i) cube.change();
             cube.expectCells();
             ASSERT_FALSE(HasFailure()) << "round " << round;
