@@ -1,5 +1,6 @@
 // What members have of their own, and which of them are shown.
 #include <algorithm>
+#include <iterator>
 #include <utility>
 
 #include "client/grid/editor.h"
@@ -46,8 +47,10 @@ Outcome Editor::editOther(Members members, Change&& change) {
 // ---- Hiding
 
 Outcome Editor::hide(Members members) {
-    const Outcome other = editOther(members, [](OtherSettings& settings) { settings.hidden = true; });
-    const Outcome outcome = editMembers(members, Effect::Hidden, [](Member& own) { own.hidden = true; });
+    std::vector<MemberRef> whole;  // a blank names the member before it, which stays
+    std::ranges::copy_if(members, std::back_inserter(whole), [](const MemberRef& each) { return each.blank == 0; });
+    const Outcome other = editOther(whole, [](OtherSettings& settings) { settings.hidden = true; });
+    const Outcome outcome = editMembers(whole, Effect::Hidden, [](Member& own) { own.hidden = true; });
     for (Axis& axis : state_.axes) axis.refreshLists();
     return other == Outcome::Done ? other : outcome;
 }

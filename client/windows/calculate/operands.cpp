@@ -30,6 +30,7 @@ std::vector<grid::MemberRef> selectedOperands(const actions::Scene& scene) {
     const grid::Axis& axis = actions::axis(scene, *id);
     std::vector<std::pair<grid::Position, grid::MemberRef>> placed;
     for (const grid::MemberRef& each : scene.page.selection().members(*id)) {
+        if (each.blank != 0) continue;
         if (!isOperand(axis, each.member)) return {};
         placed.emplace_back(axis.next(each.member), each);
     }

@@ -16,7 +16,7 @@ inline constexpr PlaceChoice Operands{canBeOperand, "category can't be used in c
 
 // The axis on which all of the selection stands; nothing where there is none.
 std::optional<grid::AxisId> selectedAxis(const actions::Scene& scene);
-// In the order in which they stand there; empty when one of them is no operand.
+// In the order in which they stand there, without selected blank lines; none when one of them is no operand.
 std::vector<grid::MemberRef> selectedOperands(const actions::Scene& scene);
 // The last place of these, behind which what is made of them goes.
 grid::Place placeOf(const grid::Axis& axis, const grid::MemberRef& member);

@@ -65,6 +65,19 @@ TEST_F(CalculationsTest, TakeANumberAndAnotherOrder) {
     EXPECT_EQ(text(), " 2024 2025 120 / 2025 All years|Drinks 6 60 2 66|Bread 6 60 2 66|All products 12 120 1 132|");
 }
 
+// A blank column names the one before it, which would count twice.
+TEST_F(CalculationsTest, LeaveSelectedBlanksOut) {
+    test::choose(actions::ChangeMode);
+    select({"2025"});
+    test::choose(actions::InsertBlanks);
+    const grid::MemberId year = page().selection().members().front().member;
+    select({"2024", "2025"});
+    page().selection().select({grid::AxisId::Columns, year, 1});
+    calculate(CalculateSum);
+    EXPECT_EQ(text(),
+              " 2024 2025 2024 + 2025 All years|Drinks 6 60 66 66|Bread 6 60 66 66|All products 12 120 132 132|");
+}
+
 // One calculation over all, or one for each.
 TEST_F(CalculationsTest, CalculateEachMemberOfReporterReports) {
     test::choose(actions::ChangeMode);

@@ -175,14 +175,23 @@ TEST_F(ActionsTest, AreEnabledWhenTheyDoSomething) {
     for (const Action& action : all) EXPECT_TRUE(busy.contains(action.id)) << "never did anything: " << action.id;
 }
 
-TEST_F(ActionsTest, LeaveNothingSelectedThatIsHidden) {
+TEST_F(ActionsTest, HideWhatIsSelectedAndLeaveNothingSelected) {
     open(grid::Mode::Reporter);
-    put(AxisId::Rows, salescube::Drinks, grid::Insert::After, {AxisId::Rows, -1, 0});
-    scene().page.selection().select({AxisId::Rows, axis(AxisId::Rows).at(0, 0)});
+    put(AxisId::Rows, salescube::Bread, grid::Insert::After, {AxisId::Rows, -1, 0});
+    put(AxisId::Rows, salescube::Drinks, grid::Insert::After, {AxisId::Rows, 0, 0});
+    const grid::MemberId bread = axis(AxisId::Rows).at(0, 0), drinks = axis(AxisId::Rows).at(1, 0);
+    grid::Selection& selection = scene().page.selection();
+    selection.select({AxisId::Rows, bread});
+    run(InsertBlanks);
+    selection.clear();
+    selection.select({AxisId::Rows, bread, 1});  // only the blank behind it
+    selection.select({AxisId::Rows, drinks});
     run(HideSelected);
-    EXPECT_TRUE(scene().page.selection().isEmpty());
-    run(Unhide);
+    EXPECT_EQ(axis(AxisId::Rows).next(bread), 0);
     EXPECT_EQ(axis(AxisId::Rows).count(), 1);
+    EXPECT_TRUE(selection.isEmpty());
+    run(Unhide);
+    EXPECT_EQ(axis(AxisId::Rows).count(), 2);
 }
 
 TEST_F(ActionsTest, WorkOnASubsetAsAWhole) {
