@@ -6,6 +6,7 @@
 #include <cstdlib>
 #include <exception>
 #include <mutex>
+#include <system_error>
 #include <thread>
 #include <vector>
 
@@ -74,8 +75,12 @@ WorkPool::WorkPool(unsigned threads) : state_(std::make_unique<State>()) {
         long number = wanted ? std::strtol(wanted, nullptr, 10) : 0;
         threads = number > 0 ? static_cast<unsigned>(std::min(number, 1024L)) : std::thread::hardware_concurrency();
     }
-    for (unsigned helper = 1; helper < threads; ++helper)
-        state_->helpers.emplace_back([state = state_.get()] { state->help(); });
+    try {
+        for (unsigned helper = 1; helper < threads; ++helper)
+            state_->helpers.emplace_back([state = state_.get()] { state->help(); });
+    } catch (const std::system_error&) {
+        // The system gives no more. Those that are there do the work, if need be the caller alone.
+    }
 }
 
 WorkPool::~WorkPool() {

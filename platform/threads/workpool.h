@@ -10,7 +10,7 @@ namespace platform {
 
 class WorkPool {
   public:
-    // 0: as many threads as there are cores (MIRVANE_THREADS names another number).
+    // 0: as many threads as there are cores (MIRVANE_THREADS names another number); fewer if the system refuses some.
     explicit WorkPool(unsigned threads = 0);
     ~WorkPool();
 

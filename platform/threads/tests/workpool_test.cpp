@@ -1,5 +1,7 @@
 #include "platform/threads/workpool.h"
 
+#include <pthread.h>
+
 #include <atomic>
 #include <numeric>
 #include <stdexcept>
@@ -49,6 +51,21 @@ TEST(WorkPool, ThrowsAPiecesExceptionAndWorksOn) {
     std::atomic<int> sum = 0;
     pool.run(100, [&](std::size_t piece, unsigned) { sum += static_cast<int>(piece); });
     EXPECT_EQ(sum, 4950);
+}
+
+// Threads whose stacks are larger than the memory can't be started.
+TEST(WorkPool, DoesWithoutThreadsThatCannotStart) {
+    pthread_attr_t usual, huge;
+    ASSERT_EQ(pthread_getattr_default_np(&usual), 0);
+    pthread_attr_init(&huge);
+    pthread_attr_setstacksize(&huge, std::size_t{1} << 48);
+    ASSERT_EQ(pthread_setattr_default_np(&huge), 0);
+    WorkPool pool(4);
+    ASSERT_EQ(pthread_setattr_default_np(&usual), 0);
+    EXPECT_EQ(pool.threads(), 1u);
+    int done = 0;
+    pool.run(10, [&](std::size_t, unsigned) { ++done; });
+    EXPECT_EQ(done, 10);
 }
 
 }  // namespace platform
