@@ -67,20 +67,25 @@ std::unique_ptr<ReadLanes::Lane> ReadLanes::take() {
     return lane;
 }
 
+// Gives a lane back, whatever happens: others may wait for it.
+struct ReadLanes::Loan {
+    ReadLanes& lanes;
+    std::unique_ptr<Lane> lane;
+
+    ~Loan() {
+        {
+            const std::scoped_lock guard(lanes.lock_);
+            lanes.free_.push_back(std::move(lane));
+        }
+        lanes.freed_.notify_one();
+    }
+};
+
 Result<bool> ReadLanes::read(std::span<StorageRecord> runs) {
-    auto lane = take();
+    const Loan loan{*this, take()};
     bool any = false;
-    Result<bool> read = false;
-    for (std::size_t i = 0; i < runs.size() && read; ++i) {
-        read = lane->runs->read(runs[i]);
-        any |= read && *read;
-    }
-    {
-        const std::scoped_lock guard(lock_);
-        free_.push_back(std::move(lane));
-    }
-    freed_.notify_one();
-    return read ? Result<bool>(any) : read;
+    for (StorageRecord& run : runs) any |= TRY(loan.lane->runs->read(run));
+    return any;
 }
 
 }  // namespace cubestore

@@ -42,6 +42,7 @@ class ReadLanes {
         platform::Database database;
         std::unique_ptr<BitmapRuns> runs;
     };
+    struct Loan;
     ReadLanes(platform::Database& own, bool mayOpen) : own_(own), mayOpen_(mayOpen) {}
     std::unique_ptr<Lane> take();
     std::unique_ptr<Lane> open() const;

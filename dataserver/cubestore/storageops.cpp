@@ -192,15 +192,18 @@ int qmdbctSelectCDB(StorageInstance*, StorageDatabase* database, std::uint16_t c
 // ---- Errors and transactions
 
 int qmdbctIsErrorPending(StorageInstance*, StorageDatabase* database) {
+    const std::scoped_lock guard(database->errorLock);
     return database->error.number != 0;
 }
 
 int qmdbctClearError(StorageInstance*, StorageDatabase* database) {
+    const std::scoped_lock guard(database->errorLock);
     database->error = {};
     return Success;
 }
 
 int qmdbctExplain(StorageInstance*, StorageDatabase* database, int* number, char* text, std::size_t size) {
+    const std::scoped_lock guard(database->errorLock);
     if (number) *number = database->error.number;
     if (text && size > 0) text[database->error.text.copy(text, size - 1)] = 0;
     return Success;

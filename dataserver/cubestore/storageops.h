@@ -64,7 +64,7 @@ using ExplainOperation = int(StorageInstance*, StorageDatabase*, int* number, ch
 // and answers NotFound only when all are absent. Batches are quickest in the order of their blocks. Quickest of all is
 // a run: a record with room for n heads asks for n blocks from the first head's on and gets those that are there, heads
 // and data side by side. A head marked `NotStored` follows the last one when there is room. This library takes such
-// runs from several threads at once, as long as nobody calls anything else.
+// runs from several threads at once, as long as nobody calls anything else but Explain.
 using RecordOperation = int(StorageInstance*, StorageDatabase*, StorageRecord* records, std::uint32_t count);
 // Many new bitmap blocks, in any order. `temporaryFolder` (Begin) takes what memory can't hold.
 using LoadOperation = int(StorageInstance*, StorageDatabase*, StorageRecord* records, std::uint32_t count,
