@@ -50,18 +50,19 @@ Result<ValueParts> Conversion::parts(const CellRequest& request, const PartsOf& 
 
 // Whether some period hangs below in two ways. The members of special categories always may.
 Result<bool> Conversion::overlapsBelow(const CategoryRecord& period) {
-    const auto [known, isNew] = overlaps_.try_emplace(period.id);
-    if (!isNew || period.children == 0) return known->second;
+    if (period.children == 0) return false;
+    if (const auto known = overlaps_.find(period.id); known != overlaps_.end()) return known->second;
+    bool overlaps = false;
     std::unordered_set<std::uint32_t> seen;
-    for (std::vector<std::uint32_t> open{period.id}; !open.empty();) {
+    for (std::vector<std::uint32_t> open{period.id}; !open.empty() && !overlaps;) {
         const auto category = TRY(cube_.categories.get(open.back()));
         open.pop_back();
         for (const std::uint32_t child : TRY(cube_.links.children(category, Link::Main))) {
-            if (!seen.insert(child).second) return known->second = true;
+            overlaps |= !seen.insert(child).second;
             open.push_back(child);
         }
     }
-    return false;
+    return overlaps_[period.id] = overlaps;
 }
 
 // Adds a period: as a whole when it has a rate or no values below it, else by the periods below and its own rows.
