@@ -71,7 +71,6 @@ class RecordCache {
         }
         // What lies beside it: bits, packed bytes, texts.
         std::span<const std::uint8_t> data() const { return entry_->data(); }
-        // Not yet in storage.
 
       private:
         friend class RecordCache;
@@ -129,8 +128,8 @@ class RecordCache {
         // What a look-up touches lies together, next to the record.
         std::uint32_t pins;
         CacheKind kind;
-        bool used;  // since the clean-up last came by
-        bool isNew;
+        bool used;   // since the clean-up last came by
+        bool isNew;  // not yet in storage
         bool changed;
         bool held;     // can't be written, so it stays
         bool removed;  // from the cache; its last pin destroys it

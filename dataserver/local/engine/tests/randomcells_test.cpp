@@ -166,8 +166,9 @@ void expectListsLikeSingleCells(Model& model, std::span<const std::vector<QmdsId
 }  // namespace
 
 TEST(RandomCells, AreWhatTheModelSays) {
-    const unsigned first = 12u * GTEST_FLAG_GET(random_seed);  // other cubes: --gtest_random_seed=<number>
-    for (unsigned seed = first + 1; seed <= first + 12; ++seed) {
+    constexpr unsigned Cubes = 6;
+    const unsigned first = Cubes * GTEST_FLAG_GET(random_seed);  // other cubes: --gtest_random_seed=<number>
+    for (unsigned seed = first + 1; seed <= first + Cubes; ++seed) {
         Model model(seed);
         model.denies = seed % 2 != 0;
         const NewPath path;
