@@ -138,9 +138,7 @@ QmdsStatus FilterQuery::askOperands(Expression& expression) const {
     return StatusOk;
 }
 
-// Asks for all cells of a row, then lets the driver answer them together.
-QmdsStatus FilterQuery::readRow(std::size_t row) {
-    std::vector<Expression> expressions;
+QmdsStatus FilterQuery::askRow(std::size_t row, std::vector<Expression>& expressions) {
     for (std::size_t column = 0; column < columns_.size(); ++column) {
         if (columns_[column].stays) continue;
         auto& value = cell(row, column);
@@ -156,6 +154,16 @@ QmdsStatus FilterQuery::readRow(std::size_t row) {
     }
     for (auto& expression : expressions)
         if (const auto status = askOperands(expression)) return status;
+    return StatusOk;
+}
+
+// Asks for all cells of a row, then lets the driver answer them together.
+QmdsStatus FilterQuery::readRow(std::size_t row) {
+    std::vector<Expression> expressions;
+    if (const auto status = askRow(row, expressions)) {
+        (void)connection_.ask(&QmdsDriverOps::FlushQueries);  // else the driver would keep the addresses
+        return status;
+    }
     if (const auto status = qmdsFlushQueries(connection_.number)) return status;
     Evaluator evaluator;
     for (const auto& expression : expressions)

@@ -75,6 +75,7 @@ class FilterQuery {
     struct Expression;
     QmdsStatus ask(std::vector<QmdsId> ids, QmdsValue& value) const;
     QmdsStatus askOperands(Expression& expression) const;
+    QmdsStatus askRow(std::size_t row, std::vector<Expression>& expressions);
     std::optional<Program> programOf(const Part& row, const Part& column) const;
     void judgeRow(std::size_t row, const Program& filter);
     bool isEmpty(const QmdsValue& value) const;

@@ -230,6 +230,22 @@ TEST_F(CrosstabTest, StopsAFilterQueryWhenAsked) {
     EXPECT_EQ(qmdsDeregisterCallback(cube), StatusFailed);
 }
 
+// The driver answers late, and would write to where the cells were.
+TEST_F(CrosstabTest, LeavesNoCellWithTheDriverWhenOneFails) {
+    constexpr QmdsId Refused = 999;  // by the test driver
+    Axis rows, columns;
+    rows.add(Tea, domain(Tea));
+    for (const QmdsId id : {QmdsId{Year2024}, Refused})
+        columns.add(id, domain(id) + op(Opcode::Query) + push(2) + op(Opcode::Multiply));
+    const auto rowAxis = rows.axis(), columnAxis = columns.axis();
+    const QmdsId context[] = {Sales, 0};
+    QmdsFilterResult result;
+    EXPECT_EQ(qmdsFilterQuery(cube, nullptr, 0, nullptr, context, nullptr, 0, &rowAxis, &columnAxis, nullptr, &result),
+              StatusFailed);
+    EXPECT_NE(error(cube), Error::None);
+    EXPECT_EQ(qmdsFlushQueries(cube), StatusOk);
+}
+
 TEST(DrillTargets, AreReadWithIdsAndLevelMap) {
     const auto found =
         api::parseDrillTargets(R"("a.qmr","First, with comma",D10,5,"b.rvr","",LEVEL_MAP:Group=GRP:x:Year=Y=Z)");

@@ -225,9 +225,11 @@ QmdsStatus DRIVER_EXPORT(SetQueryContext)(void* driver, QmdsConnection number, c
     });
 }
 QmdsStatus DRIVER_EXPORT(Query)(void* driver, QmdsConnection number, const QmdsId* categories, QmdsValue* value) {
-    return with(driver, number, [&](Connection& c) {
+    return with(driver, number, [&](Connection& c) -> QmdsStatus {
         auto cell = c.context;
         for (; categories != nullptr && *categories != 0; ++categories) cell.push_back(*categories);
+        constexpr QmdsId Refused = 999;
+        if (std::ranges::find(cell, Refused) != cell.end()) return fail(driver, NotThere);
         c.pending.emplace_back(std::move(cell), value);
         return StatusOk;
     });
