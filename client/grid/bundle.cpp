@@ -86,7 +86,8 @@ void translate(pugi::xml_node parent, const NamePool::Numbers& numbers, NamePool
 std::string pack(GridState& state, std::span<const MemberRef> members) {
     Packer packer(state);
     std::unordered_set<MemberId> chosen;
-    for (const MemberRef& each : members) chosen.insert(each.member);
+    for (const MemberRef& each : members)
+        if (each.blank == 0) chosen.insert(each.member);
     for (const MemberRef& each : members) {
         const Axis& axis = state.axis(each.axis);
         const Axis::Home home = axis.home(each.member);
@@ -200,7 +201,7 @@ Outcome Editor::move(Members members, Place place, Insert how) {
     for (const MemberRef& each : members) {
         const Axis& axis = state_.axis(each.axis);
         const Axis::Home home = axis.home(each.member);
-        if (!home || !going.contains(each.member)) continue;
+        if (!home || each.blank != 0) continue;
         const MemberTree& tree = *axis.group(home).tree;
         if (isWithin(going, tree, tree.parent(home.node))) continue;  // comes with that
         likenesses.add(state_, axis, home);

@@ -51,6 +51,10 @@ TEST_F(BundleTest, BringMembersToAnotherReport) {
     });
     EXPECT_EQ(rows(to), "2024 Bread Drinks.Tea Drinks.Beer Drinks.Drinks 2025");
 
+    // The blank behind a heading takes nothing along.
+    const MemberRef blankAndBeer[] = {{AxisId::Rows, row(from, 0, 1).member, 1}, row(from, 1)};
+    EXPECT_THAT(to.unpack(from.pack(blankAndBeer)).categories, ElementsAre(salescube::Ale));
+
     EXPECT_FALSE(to.unpack("Tea"));
     EXPECT_FALSE(to.unpack("<ReportCategories Cube='another'/>"));
     const AddOptions lowest{AddOptions::LowestDescendants, {}};
