@@ -149,7 +149,9 @@ void NamePool::write(pugi::xml_node parent, Calculations& calculations, bool wit
 
 void NamePool::write(pugi::xml_node parent, Calculations& calculations, const NameText& names) {
     writeRest(parent, calculations, true, [&](pugi::xml_node pool) {
-        if (const std::string shown = shownSum(*cube_, names.sum); !shown.empty())
+        std::uint64_t sum = names.sum;
+        writeNames(pool, names.next, next_, Which::All, sum);  // what got its number with this text
+        if (const std::string shown = shownSum(*cube_, sum); !shown.empty())
             pool.append_attribute("Sum") = shown.c_str();
     });
 }

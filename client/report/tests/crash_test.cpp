@@ -135,6 +135,25 @@ TEST_F(CrashTest, CopiesLargeReportsInPortions) {
     EXPECT_EQ(rows.fullLabel(items - 1), "<20999>");
 }
 
+// Steps back hold an order by its place in a list, so its categories get their numbers with the text of the copy.
+TEST_F(CrashTest, CopiesTheOrderThatAReportWasBroughtInto) {
+    const std::string cube = build();
+    killed(std::chrono::milliseconds(1), [&](auto&& tell) {
+        const auto report = open(cube, {.recovers = true});
+        change(*report, grid::UndoText::AddCategory, [&](grid::Editor& edit) {
+            return edit.sort(AxisId::Rows, {.by = grid::SortBy::Label, .order = grid::SortOrder::Descending});
+        });
+        change(*report, grid::UndoText::AddCategory, [&](grid::Editor& edit) {  // the copy has arrived
+            return edit.choose(report->cube().find(report->cube().dimension("Years"), "Y1").id());
+        });
+        tell(1);
+        ::pause();
+    });
+    const auto abandoned = abandonedReports();
+    ASSERT_THAT(abandoned, SizeIs(1));
+    EXPECT_THAT(text(*open(abandoned[0])), testing::StartsWith(" Y1 Y2 Ever|Tea 1 10 11|Bread 4 40 44|Ale 2 20 22|"));
+}
+
 // As those of reports that share a dimension line.
 TEST_F(CrashTest, KeepsCopiesApartThatBeginAtOneMoment) {
     for (int round = 0; round < 20; ++round) {
