@@ -12,6 +12,7 @@
 #include "client/grid/grid.h"
 #include "client/queries/queries.h"
 #include "client/report/currencychoices.h"
+#include "client/report/reporthint.h"
 #include "client/support/locate.h"
 #include "client/support/options.h"
 #include "client/support/xml.h"
@@ -222,6 +223,7 @@ void Report::refreshFromCube() {
         throw;
     }
     isModified_ = true;
+    tell(static_cast<grid::Hint>(ReportHint::CubeReopened), {});
     tellAfter();
     tellMissing(std::move(missing));
 }

@@ -110,7 +110,7 @@ ClientWindow::ClientWindow(const Registry& registry)
     addHandlers();
     addCommands();
     connect(&area(), &QMdiArea::subWindowActivated, this, [this] { showStatus(); });
-    user_.onConnectionLost([this](const std::string& message) { reconnect(message); });
+    user_.onConnectionLost([this](const std::string& message) { reconnectLater(message); });
     statusBar()->addPermanentWidget(navigator_);
     setStatus(Idle);
 }
@@ -307,9 +307,18 @@ void ClientWindow::offerToSave(ReportWindow& window) {
     if (answer == 0) desktop::guarded([&] { window.saveAs(); });
 }
 
-// Each report on a server notices for itself; the user is asked once.
-void ClientWindow::reconnect(const std::string& message) {
+// Each report on a server notices for itself; the user is asked once, and not over a dialog: it may keep ids, which
+// mean others in a cube that was built anew.
+void ClientWindow::reconnectLater(const std::string& message) {
     if (std::exchange(isReconnecting_, true)) return;
+    user_.whenIdle([this, message] {
+        reconnect(message);
+        isReconnecting_ = false;
+        return false;
+    });
+}
+
+void ClientWindow::reconnect(const std::string& message) {
     enum { Reconnect, Save, Close };
     int answer = Save;
     while (answer == Save && active()) {
@@ -325,7 +334,6 @@ void ClientWindow::reconnect(const std::string& message) {
         if (answer == Reconnect && !desktop::guarded([&] { window->report().refreshFromCube(); })) offerToSave(*window);
         if (answer == Close) window->parentWidget()->close();  // stays when its saving fails or is cancelled
     }
-    isReconnecting_ = false;
 }
 
 // ---- Closing, and files dropped on the window

@@ -62,6 +62,7 @@ class ClientWindow : public desktop::MainWindow {
     void editPreferences();
     void keepPreferences();
     void showStatus();
+    void reconnectLater(const std::string& message);
     void reconnect(const std::string& message);
     void offerToSave(ReportWindow& window);
     void showAbout();

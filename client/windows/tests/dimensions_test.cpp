@@ -3,6 +3,7 @@
 #include <QApplication>
 #include <QContextMenuEvent>
 #include <QMenu>
+#include <QtTest/QTest>
 
 #include "client/page/actions/adddirector.h"
 #include "client/page/actions/reportactions.h"
@@ -328,11 +329,31 @@ TEST_F(DimensionsTest, AddsOnlyWhatIsInSight) {
     Tree& tree = viewer().tree();
     tree.collapse(tree.currentIndex().parent());
     EXPECT_EQ(report().scene().director->categories(), std::vector<QmdsId>{salescube::AllProducts});
+}
 
+// Ids may mean others then. A lost connection leaves its number to the next one.
+TEST_F(DimensionsTest, ForgetsWhatIsChosenWhenTheCubeIsOpenedAnew) {
+    test::key("F8");
     select("All products/Drinks");
-    report().report().refreshFromCube();  // its ids may mean others now
-    test::settle();
+    bool isAsked = false;
+    test::onDialog([&](QWidget&) {
+        const cube::Cube& cube = report().report().cube();
+        qmdsClose(cube.connection());
+        EXPECT_THROW(cube.run(support::SetQuery::children(salescube::AllProducts)), cube::CubeError);
+        test::settle();
+        EXPECT_FALSE(isAsked) << "over a dialog that may keep ids, too";
+        test::press("Cancel");
+    });
+    test::onDialog([&](QWidget&) {
+        isAsked = true;
+        test::press("Reconnect");
+    });
+    test::choose(HideFolders);
+    constexpr int longest = 30'000;  // milliseconds
+    ASSERT_TRUE(QTest::qWaitFor([&] { return isAsked; }, longest));
+    report().report().refreshFromCube();
     EXPECT_FALSE(report().scene().director->hasCategories());
+    test::settle();
     select("All products/Drinks");
 }
 

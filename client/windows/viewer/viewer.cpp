@@ -12,6 +12,7 @@
 #include "client/page/actions/adddirector.h"
 #include "client/page/actions/edits.h"
 #include "client/page/actions/subsets.h"
+#include "client/report/reporthint.h"
 #include "client/windows/dialogs/explainwindow.h"
 #include "client/windows/report/reportcommands.h"
 #include "client/windows/viewer/trees.h"
@@ -55,8 +56,7 @@ Viewer::Viewer(const actions::Scene& scene)
       panes_(new QSplitter(Qt::Vertical, this)),
       tree_(new CategoryTree(rows_, scene_, panes_)),
       subsets_(new SubsetTree(subsetRows_, scene_, panes_)),
-      mode_(scene.report.grid().mode()),
-      cube_(scene.report.cube().connection()) {
+      mode_(scene.report.grid().mode()) {
     layout_->setContentsMargins(0, 0, 0, 0);
     layout_->setSpacing(0);
     layout_->addWidget(bar_);
@@ -155,6 +155,10 @@ int Viewer::buttonsNow() const {
 }
 
 void Viewer::hear(grid::Hint hint, const grid::HintInfo& info) {
+    if (hint == static_cast<grid::Hint>(report::ReportHint::CubeReopened)) {
+        scene_.director->choose({});
+        hasOldRows_ = true;
+    }
     using actions::SubsetHint;
     const auto subset = static_cast<SubsetHint>(hint);
     if (subset == SubsetHint::Added) added_ = static_cast<queries::Key>(info.key);
@@ -171,8 +175,7 @@ void Viewer::refresh() {
     if (added_) show();
     if (!isFilled_) return;
     if (mode_ != scene_.report.grid().mode()) fillBar();
-    const QmdsConnection cube = scene_.report.cube().connection();
-    if (std::exchange(cube_, cube) != cube) {  // it was opened anew
+    if (std::exchange(hasOldRows_, false)) {
         rows_.forget();
         for (desktop::Tree* tree : {tree_, subsets_}) tree->clearSelection();
     }

@@ -69,9 +69,9 @@ class Viewer : public QWidget, public PaneHandlers, private report::ReportPart {
     ButtonSide side_;
     QSplitter* panes_;
     desktop::Tree *tree_, *subsets_;
-    grid::Mode mode_;      // for which the buttons are
-    QmdsConnection cube_;  // of which the rows are
+    grid::Mode mode_;  // for which the buttons are
     bool isFilled_ = false, mustRefresh_ = false;
+    bool hasOldRows_ = false;            // of the cube as it was before it was opened anew
     std::optional<queries::Key> added_;  // a subset that is to be shown when it is listed
 };
 
