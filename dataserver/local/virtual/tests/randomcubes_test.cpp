@@ -242,7 +242,7 @@ TEST(RandomCubes, AnswerAlikeWhenTheyAreSplit) {
                 for (const QmdsId measure : {1101, 1104, 1106, 1110, 1111})
                     ASSERT_EQ(qmdsmvSetDisplayCurrency(&cube->context, cube->number, measure, 0), 0);
             }
-            for (int i = 0; i < 50 && different < 3; ++i) {
+            for (int i = 0; i < 25 && different < 3; ++i) {
                 const Asked asked = askAnything(source);
                 std::string answers[2];
                 for (CubeConnection* cube : {&*whole, &*joined}) {

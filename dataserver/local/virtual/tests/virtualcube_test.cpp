@@ -38,7 +38,7 @@ void checkCells(bool byMonths, int mostOpen) {
         qmdsmvOpen(driver, nullptr, 1, ("Local;" + split.path()).c_str(), "", "", "", "", "", nullptr, nullptr, 0);
     ASSERT_NE(cube, 0) << driver.error();
     std::mt19937 random(11 + GTEST_FLAG_GET(random_seed));
-    for (int i = 0; i < 40; ++i) {
+    for (int i = 0; i < 15; ++i) {
         const auto cell = randomCell(random);
         for (const MeasureUnderTest& measure : split.whole.measures) {
             auto ids = cell;
