@@ -89,10 +89,10 @@ class PieceRows {
                 const auto& columns = readers[number].stream().columns();
                 for (std::size_t i = 0; i < columns.size(); ++i)
                     waiting.values[columns[i].column->place] = readers[number].value(i, bit);
-                for (const auto& [column, categories] : counted_)
+                for (const auto& [column, counted] : counted_)
                     if (waiting.values[column].present())
                         waiting.counted[column] =
-                            categories.ofRow(block * std::size_t{cubestore::BlockRows} + word * WordRows + bit);
+                            counted.ofRow(block * std::size_t{cubestore::BlockRows} + word * WordRows + bit);
             }
             if (waiting.any) waiting.flush(rows);
             return {};
