@@ -130,7 +130,7 @@ ActionState canCalculate(const Scene& scene) {
     const auto id = selectedAxis(scene);
     const std::int64_t count = scene.page.selection().count();
     if (!id || (isAlong && *id == AxisId::Layers)) return false;
-    if (isAlong && actions::axis(scene, grid::crossing(*id)).count() == 0) return false;
+    if (isAlong && firstOperand(actions::axis(scene, grid::crossing(*id))) == grid::NoPosition) return false;
     if (operation == Operation::Growth && count != 2) return false;
     if (operation == Operation::Rollup && count < 2) return false;
     // Menus look at few members: whether very many can be calculated with is told when they are.

@@ -15,6 +15,11 @@ bool isOperand(const grid::Axis& axis, grid::MemberId member) {
 bool canBeOperand(const grid::Axis& axis, grid::Position position) {
     return isOperand(axis, axis.at(position, 0));
 }
+grid::Position firstOperand(const grid::Axis& axis) {
+    for (grid::Position position = 0; position < axis.count(); ++position)
+        if (canBeOperand(axis, position)) return position;
+    return grid::NoPosition;
+}
 
 std::optional<grid::AxisId> selectedAxis(const actions::Scene& scene) {
     const grid::Selection& selection = scene.page.selection();

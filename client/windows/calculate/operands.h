@@ -12,6 +12,7 @@ namespace windows {
 // Categories, calculations and ranks; never forecasts, "Other", or the place of an empty subset.
 bool isOperand(const grid::Axis& axis, grid::MemberId member);
 bool canBeOperand(const grid::Axis& axis, grid::Position position);  // the innermost heading there
+grid::Position firstOperand(const grid::Axis& axis);                 // NoPosition when there is none
 inline constexpr PlaceChoice Operands{canBeOperand, "category can't be used in calculations"};
 
 // The axis on which all of the selection stands; nothing where there is none.

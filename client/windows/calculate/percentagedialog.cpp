@@ -33,9 +33,7 @@ PercentageDialog::PercentageDialog(const grid::Grid& report, grid::Calculations&
         follow();
         bind.show();
     });
-    grid::Position first = 0;
-    while (first < bases_.count() && !canBeOperand(bases_, first)) ++first;
-    base_->show(bases_, first < bases_.count() ? first : grid::NoPosition);
+    base_->show(bases_, firstOperand(bases_));
     takeBase();
     if (isExplorer) bind(form.check("&Use Subtotals as Base"), request_.ofSubtotals);
     if (!isExplorer && operation == Operation::CumulativePercent)
