@@ -1,7 +1,5 @@
 #include "client/windows/format/styledialog.h"
 
-#include <algorithm>
-
 #include <QComboBox>
 #include <QPushButton>
 
@@ -67,9 +65,7 @@ void StyleDialog::showNames() {
 }
 
 int StyleDialog::known() const {
-    const auto found =
-        std::ranges::find(formats().styles(), platform::trim(name_), [](const auto& each) { return each.second.name; });
-    return found == formats().styles().end() ? 0 : found->first;
+    return formats().findStyle(platform::trim(name_));
 }
 
 void StyleDialog::followName() {
@@ -114,7 +110,8 @@ formats::StyleDefinition StyleDialog::definition() const {
 // ---- The buttons
 
 void StyleDialog::save() {
-    name_ = platform::trim(name_);
+    const int number = known();
+    name_ = number != 0 ? formats().styles().at(number).name : platform::trim(name_);
     tellFailure(editor().setStyle(name_, definition(), isShared_), this);
     showNames();
     followName();

@@ -29,7 +29,7 @@ class StyleDialog : public desktop::Dialog {
     void showNames();
     void followName();
     void followParts();
-    int known() const;  // the number of the style with this name; 0 for none
+    int known() const;  // the number of the style with this name, in capitals or not; 0 for none
     formats::StyleDefinition definition() const;
     void save();
     void modify();

@@ -171,6 +171,8 @@ TEST_F(FormatsTest, GiveSelectedHeadingsAStyle) {
         test::press("Modify...");
         EXPECT_TRUE(test::find<QAbstractButton>("Font").isChecked());
         test::picture(dialog, "styles");
+        test::enter("Style name", "loud");  // there is one style for both
+        EXPECT_FALSE(test::find("Add").isEnabled());
         test::press("OK");
     });
     test::choose(EditStyles);
