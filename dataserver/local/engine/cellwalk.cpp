@@ -22,7 +22,8 @@ Result<Total> CellWalk::total(const RowQuery& query) {
     }
     std::uint64_t rows = RowsOfPass;
     for (const PartitionEntry& partition : cube_.partitions) rows += partition.rows;
-    if (spent_ * PartOfPass >= rows * patience_) TRY(workOutAround(query));
+    // What can't be read for the cells around may be nothing to this one.
+    if (spent_ * PartOfPass >= rows * patience_) (void)workOutAround(query);
     const std::uint64_t before = stored_.blocksRead();
     const auto total = stored_.total(query);
     const std::uint64_t read = stored_.blocksRead() - before;
