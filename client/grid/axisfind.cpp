@@ -26,6 +26,17 @@ Axis::Home Axis::home(MemberId member) const {
     return {};
 }
 
+namespace {
+
+// Whether a category may stand there again: it, or one that it stands below, has several parents.
+bool hasSeveralWays(const cube::Cube& cube, const MemberTree& tree, MemberTree::Node node) {
+    for (; node != MemberTree::NoNode; node = tree.parent(node))
+        if (cube.category(tree.category(node)).record().parents > 1) return true;
+    return false;
+}
+
+}  // namespace
+
 MemberId Axis::member(const Home& home) const {
     const MemberTree& tree = *group(home).tree;
     MemberId member = tree.member(home.node);
@@ -33,7 +44,7 @@ MemberId Axis::member(const Home& home) const {
     member = state_.members.add();
     // A category below several parents is one member of an Explorer group, as its files know it.
     const QmdsId category = tree.category(home.node);
-    if (group(home).owner != 0 && tree.depth() > 1 && state_.cube.category(category).record().parents > 1) {
+    if (group(home).owner != 0 && tree.depth() > 1 && hasSeveralWays(state_.cube, tree, home.node)) {
         const bool isTotal = isSummary(home);
         for (MemberTree::Node node = tree.findCategory(category); node != MemberTree::NoNode;
              node = tree.findCategory(category, node + 1))

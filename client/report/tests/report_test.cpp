@@ -279,5 +279,35 @@ TEST_F(ReportTest, EndsWithAMessageForWhatItCannotRead) {
     EXPECT_EQ(*platform::readFile(file("good.qmx")), good);
 }
 
+// Tea has one parent, but that one stands below All and below Line.
+TEST_F(ReportTest, HidesACategoryWhereverItStands) {
+    queries::TreeCube shop{{{"Products",
+                             {},
+                             {{.code = "All"},
+                              {.code = "Line", .parents = {"All"}},
+                              {.code = "Group", .parents = {"All", "Line"}},
+                              {.code = "Tea", .parents = {"Group"}},
+                              {.code = "Ale", .parents = {"Group"}}}},
+                            {"Years", {}, {{.code = "Ever"}}}}};
+    shop.rows = {{{"Tea", "Ever"}, {1}}, {{"Ale", "Ever"}, {2}}};
+    shop.build(server.client(), file("shop.mdc"));
+    const auto report = open(file("shop.mdc"));
+    const grid::Axis& rows = report->grid().axis(AxisId::Rows);
+    const QmdsId line = report->cube().find(report->cube().dimension("Products"), "Line").id();
+    for (int level = 0; level < 2; ++level)
+        ASSERT_TRUE(change(*report, grid::UndoText::AddCategory, [&](grid::Editor& edit) {
+            return edit.insert({AxisId::Rows, 0, 0}, {&line, 1}, grid::Insert::InsideHere);
+        }));
+    grid::Position tea = 0;
+    while (rows.label(rows.at(tea, 0)) != "Tea") ASSERT_LT(++tea, rows.count());
+    EXPECT_TRUE(change(*report, grid::UndoText::AddCategory, [&](grid::Editor& edit) {
+        const grid::MemberRef member{AxisId::Rows, rows.at(tea, 0)};
+        return edit.hide({&member, 1});
+    }));
+    EXPECT_THAT(text(*report), testing::Not(HasSubstr("Tea")));
+    report->save(file("shop.qmx"));
+    EXPECT_EQ(text(*open(file("shop.qmx"))), text(*report));
+}
+
 }  // namespace
 }  // namespace report
