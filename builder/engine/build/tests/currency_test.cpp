@@ -7,6 +7,14 @@
 namespace engine {
 namespace {
 
+void makeRevenueInMoney() {
+    MeasureSettings money;
+    money.isCurrency = true;
+    money.storage = MeasureStorage::Float64;
+    money.decimals = 2;
+    makeMeasure("Revenue", "Revenue", money);
+}
+
 TEST(Currencies, ComeFromASourceAndGoIntoTheCube) {
     BuildModel build;
     build.source("Sales", {"Date", "Revenue"}, "Date,Revenue\n2023-01-10,10\n2024-01-10,20\n");
@@ -17,11 +25,7 @@ TEST(Currencies, ComeFromASourceAndGoIntoTheCube) {
     const Ref<Dimension> dates = makeDates("Dates", "Date", {DateFunction::Year}, 20230101, 20241231);
     const Ref<Level> years = level(dates, "Year");
     ASSERT_EQ(LevelSetUnique(years, true), MessageId::None);
-    MeasureSettings money;
-    money.isCurrency = true;
-    money.storage = MeasureStorage::Float64;
-    money.decimals = 2;
-    makeMeasure("Revenue", "Revenue", money);
+    makeRevenueInMoney();
     makeCube("Sales", build.cubePath());
     // The base currency needs dates.
     ASSERT_EQ(ILActPopulateAll(), MessageId::None);
@@ -72,11 +76,7 @@ TEST(Currencies, OfTheEuroFollowItsRate) {
         makeDates("Dates", "Date", {DateFunction::Year, DateFunction::Month}, 20230101, 20241231);
     const Ref<Level> months = level(dates, "Month");
     ASSERT_EQ(LevelSetUnique(months, true), MessageId::None);
-    MeasureSettings money;
-    money.isCurrency = true;
-    money.storage = MeasureStorage::Float64;
-    money.decimals = 2;
-    makeMeasure("Revenue", "Revenue", money);
+    makeRevenueInMoney();
     makeCube("Sales", build.cubePath());
     ASSERT_EQ(ILActPopulateAll(), MessageId::None);
     Outcome error = MessageId::None;
