@@ -93,8 +93,8 @@ class Document {
     std::optional<Facts> facts_;
     std::optional<bool> hasSuspended_;
     bool resumed_ = false;
-    std::vector<std::string>
-        leftFolders_;  // in which the model lay; a step back may name files as they were named there
+    // In which the model lay: a step back may name files as they were named there.
+    std::vector<std::string> leftFolders_;
 };
 
 }  // namespace document

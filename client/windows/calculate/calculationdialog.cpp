@@ -12,12 +12,6 @@
 #include "platform/text/text.h"
 
 namespace windows {
-namespace {
-
-constexpr std::size_t MostCharacters = 255;
-
-}  // namespace
-
 CalculationDialog::CalculationDialog(const grid::Grid& report, grid::Calculations& calculations,
                                      const CalculationKind& kind, std::vector<grid::MemberRef> members, QWidget* parent)
     : Dialog(kind.title, parent),
@@ -40,7 +34,7 @@ CalculationDialog::CalculationDialog(const grid::Grid& report, grid::Calculation
     if (mayPart) bind(form.check("&Group"), request_.eachAlone).usable([mustPart] { return !mustPart; });
     if (mayPart || !areSeveral) addSecond(form, axis, mayPart);
     bind(form.edit("&Label:"), label_)
-        .atMost(MostCharacters)
+        .atMost(LongestLabel)
         .changed([this] { hasOwnLabel_ = label_ != defaultLabel(request_.reversed); })
         .usable([this] { return !request_.eachAlone; });
     ok_ = addButton("OK", [this] { accept(); });
@@ -52,7 +46,7 @@ CalculationDialog::CalculationDialog(const grid::Grid& report, grid::Calculation
 
 void CalculationDialog::addSecond(desktop::Form& form, const grid::Axis& axis, bool mayBeMember) {
     numberField_ = form.edit("&Number:");
-    bind(numberField_, number_).atMost(MostCharacters).changed([this] { takeNumber(); }).usable([this] {
+    bind(numberField_, number_).atMost(LongestLabel).changed([this] { takeNumber(); }).usable([this] {
         return needsSecond();
     });
     if (!mayBeMember) return;

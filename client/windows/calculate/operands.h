@@ -15,6 +15,8 @@ bool canBeOperand(const grid::Axis& axis, grid::Position position);  // the inne
 grid::Position firstOperand(const grid::Axis& axis);                 // NoPosition when there is none
 inline constexpr PlaceChoice Operands{canBeOperand, "category can't be used in calculations"};
 
+inline constexpr std::size_t LongestLabel = 255;  // of what is made of them, in characters
+
 // The axis on which all of the selection stands; nothing where there is none.
 std::optional<grid::AxisId> selectedAxis(const actions::Scene& scene);
 // In the order in which they stand there, without selected blank lines; none when one of them is no operand.

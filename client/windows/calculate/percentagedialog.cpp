@@ -9,8 +9,6 @@ using Operation = grid::CalculationRequest::Operation;
 
 namespace {
 
-constexpr std::size_t MostCharacters = 255;
-
 const char* titleOf(Operation operation) {
     return operation == Operation::PercentOfBase ? "Percent of Base" : "Cumulative Percent of Base";
 }
@@ -39,7 +37,7 @@ PercentageDialog::PercentageDialog(const grid::Grid& report, grid::Calculations&
     if (!isExplorer && operation == Operation::CumulativePercent)
         bind(form.check("&Exclude Base from Accumulation"), request_.withoutBase);
     bind(form.edit("&Label:"), label_)
-        .atMost(MostCharacters)
+        .atMost(LongestLabel)
         .changed([this] { hasOwnLabel_ = label_ != defaultLabel(); })
         .usable([this] { return request_.members.size() == 1; });
     addOkCancel();

@@ -11,6 +11,7 @@
 #include "client/page/actions/edits.h"
 #include "client/page/page.h"
 #include "client/windows/calculate/operands.h"
+#include "client/windows/dialogs/confirm.h"
 #include "client/windows/dialogs/typedfield.h"
 #include "client/windows/format/styledialog.h"
 #include "desktop/application.h"
@@ -216,13 +217,9 @@ void ExceptionDialog::add() {
     const auto rule = read();
     if (!rule) return;
     const bool isReplacing = formats().findRule(rule->name) != nullptr;
-    if (isReplacing &&
-        desktop::ask({.text = rule->name + "\n\nThe existing exception definition will be cleared for this report.\n"
-                                           "Are you sure you want to replace this exception?",
-                      .buttons = {"&Yes", "&No"},
-                      .standard = 1,
-                      .mark = desktop::Mark::Question},
-                     this) != 0)
+    if (isReplacing && !confirm(rule->name + "\n\nThe existing exception definition will be cleared for this report.\n"
+                                             "Are you sure you want to replace this exception?",
+                                {}, this))
         return;
     grid::Change change(scene_.report.grid(),
                         isReplacing ? grid::UndoText{TextId::UndoReplaceException, TextId::RedoReplaceException}
@@ -272,12 +269,7 @@ void ExceptionDialog::clear() {
 }
 
 void ExceptionDialog::remove() {
-    if (desktop::ask({.text = "Do you want to delete this exception definition?",
-                      .buttons = {"&Yes", "&No"},
-                      .standard = 1,
-                      .mark = desktop::Mark::Question},
-                     this) != 0)
-        return;
+    if (!confirm("Do you want to delete this exception definition?", {}, this)) return;
     editor().removeException(name_);
     if (formats::isSharedException(name_))
         if (const auto stopped = formats::stopSharingException(name_); !stopped)

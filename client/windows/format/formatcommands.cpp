@@ -16,6 +16,7 @@
 #include "client/windows/report/reportcommands.h"
 #include "desktop/application.h"
 #include "desktop/sheets/form.h"
+#include "desktop/text.h"
 
 namespace windows {
 namespace {
@@ -209,10 +210,8 @@ void addFormats(Registry& registry) {
 std::vector<desktop::MenuEntry> styleEntries(const Scene& scene) {
     std::vector<desktop::MenuEntry> entries;
     for (const auto& [number, style] : scene.report.formats().styles()) {
-        std::string caption = style.name;
-        for (std::size_t at = 0; (at = caption.find('&', at)) != std::string::npos; at += 2) caption.insert(at, "&");
         entries.push_back(
-            {.caption = std::move(caption),
+            {.caption = desktop::utf8(desktop::qt(style.name).replace(u'&', QStringLiteral("&&"))),
              .run = [scene, name = style.name] { editor(scene).applyStyle(scene.page.selection().members(), name); },
              .state = canFormat(scene).isEnabled});
     }

@@ -4,6 +4,7 @@
 #include <QPushButton>
 
 #include "client/report/report.h"
+#include "client/windows/dialogs/confirm.h"
 #include "client/windows/format/formatsheet.h"
 #include "client/windows/format/sample.h"
 #include "desktop/application.h"
@@ -130,12 +131,8 @@ void StyleDialog::modify() {
 }
 
 void StyleDialog::remove() {
-    if (desktop::ask({.text = "Do you want to delete the style “" + name_ + "”?",
-                      .help = "What looks like it gets the default looks.",
-                      .buttons = {"&Yes", "&No"},
-                      .standard = 1,
-                      .mark = desktop::Mark::Question},
-                     this) != 0)
+    if (!confirm("Do you want to delete the style “" + name_ + "”?", "What looks like it gets the default looks.",
+                 this))
         return;
     tellFailure(editor().removeStyle(known()), this);
     showNames();
@@ -149,12 +146,7 @@ bool StyleDialog::agreed() {
     if (number != 0) {
         if (formats().definition(number) == definition() && formats().styles().at(number).isShared == isShared_)
             return true;
-        if (desktop::ask({.text = name_ + "\n\nDo you want to replace this existing style?",
-                          .buttons = {"&Yes", "&No"},
-                          .standard = 1,
-                          .mark = desktop::Mark::Question},
-                         this) != 0)
-            return false;
+        if (!confirm(name_ + "\n\nDo you want to replace this existing style?", {}, this)) return false;
     }
     save();
     return true;

@@ -8,9 +8,9 @@
 
 #include "client/page/actions/edits.h"
 #include "client/page/page.h"
+#include "client/windows/dialogs/confirm.h"
 #include "client/windows/report/pagesetup.h"
 #include "client/windows/report/reportcommands.h"
-#include "desktop/dialogs/ask.h"
 #include "desktop/printing/printjob.h"
 #include "platform/settings/settings.h"
 
@@ -66,11 +66,8 @@ class ReportPrint : public desktop::PrintJob {
     static bool mayPrint(int pages) {
         constexpr int FewPages = 10;
         const std::int64_t most = platform::IniFile("quellmark.ini").number("Settings", "PrintThreshold", FewPages);
-        return pages <= most || desktop::ask({.text = "The report takes " + std::to_string(pages) + " pages.",
-                                              .help = "Do you want to print all of them?",
-                                              .buttons = {"&Yes", "&No"},
-                                              .standard = 1,
-                                              .mark = desktop::Mark::Question}) == 0;
+        return pages <= most ||
+               confirm("The report takes " + std::to_string(pages) + " pages.", "Do you want to print all of them?");
     }
 
     Scene scene_;
