@@ -26,8 +26,15 @@ endif()
 
 find_program(CCACHE ccache)
 if(CCACHE)
-    set(CMAKE_CXX_COMPILER_LAUNCHER ${CCACHE})
+    # What one checkout has compiled serves all others: nothing that the compiler is told names this one's folder.
+    set(CMAKE_CXX_COMPILER_LAUNCHER env CCACHE_BASEDIR=${CMAKE_SOURCE_DIR} CCACHE_NOHASHDIR=1
+        ${CCACHE})
+    add_compile_options(-ffile-prefix-map=${CMAKE_SOURCE_DIR}=.)
 endif()
+
+# Tests that read files of the source include "testfiles/sourcefolder.h", which tells where it lies.
+file(CONFIGURE OUTPUT ${CMAKE_BINARY_DIR}/generated/testfiles/sourcefolder.h
+    CONTENT "#pragma once\n#define MIRVANE_SOURCE_DIR \"${CMAKE_SOURCE_DIR}\"\n")
 
 # Links in a tenth of the time, where it is installed. What users run is linked by the system's own linker.
 find_program(MOLD mold)
@@ -71,7 +78,7 @@ function(mirvane_tests name)
     endif()
     add_executable(${name} ${sources})
     set_target_properties(${name} PROPERTIES AUTOMOC ${ARG_WIDGETS})
-    target_compile_definitions(${name} PRIVATE MIRVANE_SOURCE_DIR="${CMAKE_SOURCE_DIR}")
+    target_include_directories(${name} PRIVATE ${CMAKE_BINARY_DIR}/generated)
     target_link_libraries(${name} PRIVATE ${ARG_LINKS} GTest::gmock GTest::gtest_main)
     if(ARG_NEEDS)
         add_dependencies(${name} ${ARG_NEEDS})

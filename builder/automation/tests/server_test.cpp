@@ -11,6 +11,7 @@
 
 #include "builder/automation/tests/told.h"
 #include "platform/tests/settingsfolder.h"
+#include "testfiles/sourcefolder.h"
 
 namespace loomauto {
 namespace {

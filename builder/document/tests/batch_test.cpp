@@ -10,6 +10,7 @@
 #include "builder/document/tests/killed.h"
 #include "builder/modelaccess/testhost/testmodel.h"
 #include "platform/paths/paths.h"
+#include "testfiles/sourcefolder.h"
 
 namespace document {
 namespace {

@@ -7,6 +7,7 @@
 #include "builder/document/objectlists.h"
 #include "builder/modelaccess/calendar.h"
 #include "builder/modelaccess/testhost/testmodel.h"
+#include "testfiles/sourcefolder.h"
 
 namespace document {
 namespace {

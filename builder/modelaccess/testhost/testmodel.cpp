@@ -5,6 +5,7 @@
 
 #include "builder/engine/build/cubewriter.h"
 #include "builder/engine/session/modelfiles.h"
+#include "testfiles/sourcefolder.h"
 
 namespace modelaccess {
 namespace {

@@ -19,6 +19,7 @@
 #include "desktop/testing/testing.h"
 #include "platform/paths/paths.h"
 #include "platform/tests/settingsfolder.h"
+#include "testfiles/sourcefolder.h"
 
 namespace windows {
 

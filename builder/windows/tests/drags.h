@@ -6,6 +6,7 @@
 #include "builder/windows/tests/builderfixture.h"
 #include "builder/windows/views/map/dimensionmap.h"
 #include "desktop/lists/tree.h"
+#include "testfiles/sourcefolder.h"
 
 namespace windows {
 

@@ -10,6 +10,7 @@
 #include "client/report/compoundfile.h"
 #include "client/report/currencychoices.h"
 #include "client/report/tests/reportfixture.h"
+#include "testfiles/sourcefolder.h"
 
 namespace report {
 namespace {

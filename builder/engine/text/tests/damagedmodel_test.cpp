@@ -13,6 +13,7 @@
 #include "builder/engine/testhost/modelcheck.h"
 #include "builder/engine/testhost/testmodel.h"
 #include "builder/engine/text/textmodel.h"
+#include "testfiles/sourcefolder.h"
 
 namespace engine {
 namespace {

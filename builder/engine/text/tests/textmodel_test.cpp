@@ -14,6 +14,7 @@
 #include "builder/engine/model/association.h"
 #include "builder/engine/sources/packages.h"
 #include "builder/engine/testhost/modelcheck.h"
+#include "testfiles/sourcefolder.h"
 
 namespace engine {
 namespace {

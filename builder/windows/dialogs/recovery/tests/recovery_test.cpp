@@ -7,6 +7,7 @@
 #include "builder/windows/dialogs/recovery/recovery.h"
 #include "builder/windows/tests/builderfixture.h"
 #include "desktop/lists/tree.h"
+#include "testfiles/sourcefolder.h"
 
 namespace windows {
 namespace {

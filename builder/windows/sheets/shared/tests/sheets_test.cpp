@@ -11,6 +11,7 @@
 
 #include "builder/windows/sheets/shared/numberformat.h"
 #include "desktop/text.h"
+#include "testfiles/sourcefolder.h"
 
 namespace windows {
 namespace {
