@@ -6,7 +6,6 @@
 #include "client/support/texts/matching.h"
 #include "client/support/texts/tagreader.h"
 #include "client/texts/style.h"
-#include "client/texts/variables.h"
 #include "platform/text/text.h"
 
 namespace texts {
@@ -113,7 +112,12 @@ class Builder {
         if (isBlank && (!isOpen_ || text.find('\n') != std::string::npos)) return;
         for (char& character : text)
             if (character == '\n' || character == '\r') character = ' ';
-        add(isVariable_ ? shownName(platform::trim(text)) : std::move(text));
+        if (isVariable_ || text.find(Mark) == std::string::npos) return add(std::move(text));
+        for (Paragraph& marked : fromPlainText(text, now_.font).paragraphs)
+            for (Run& run : marked.runs) {
+                run.isRightToLeft = now_.isRightToLeft;
+                paragraph().runs.push_back(std::move(run));
+            }
     }
 
     RichText take() { return tidied(std::move(text_)); }

@@ -3,6 +3,9 @@
 #include <algorithm>
 #include <utility>
 
+#include "client/texts/variables.h"
+#include "platform/text/text.h"
+
 namespace texts {
 
 namespace {
@@ -33,6 +36,7 @@ Paragraph tidied(Paragraph paragraph) {
     if (whole.align == formats::Align::Default) whole.align = formats::Align::Left;
     for (Run& run : paragraph.runs) {
         std::erase_if(run.text, isControl);
+        if (run.isVariable) run.text = shownName(platform::trim(run.text));
         run.font = kept(run.font);
         if (run.text.empty()) continue;
         if (!whole.runs.empty() && looksLike(whole.runs.back(), run))

@@ -45,7 +45,7 @@ struct RichText {
 };
 
 // The one form of a text that all readers give: runs that look alike are joined, empty ones are gone, fonts have only
-// what texts can keep, and a text without a character has no paragraphs.
+// what texts can keep, variables the names that users see, and a text without a character has no paragraphs.
 RichText tidied(RichText text);
 
 // Plain text, a variable as `written` gives it; paragraphs end with "\n" but for the last one.

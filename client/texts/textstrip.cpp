@@ -33,7 +33,8 @@ class StripDrawing final : public page::Drawing {
 }  // namespace
 
 int TextStrip::height(const page::Surface& surface, int width) const {
-    if (place_ != Place::Title && !surface.isPaper()) return 0;
+    const bool isOnPage = surface.isPaper() && surface.target() != page::Target::Picture;
+    if (place_ != Place::Title && !isOnPage) return 0;
     const int text = layOut(surface, width, {})->height();
     return text == 0 ? 0 : text + 2 * surface.scale()(RoomDown);
 }

@@ -6,6 +6,7 @@
 #include "client/report/tests/reportfixture.h"
 #include "client/support/datetext.h"
 #include "client/texts/markup.h"
+#include "client/texts/scripttext.h"
 #include "client/texts/tests/randomtext.h"
 #include "client/texts/variables.h"
 
@@ -170,6 +171,29 @@ TEST_F(PageTextsTest, SayWhatIsCurrent) {
            {"Current Layer", "Y2"},
            {"Report file name", "new name.qmx"},
            {"Report file date(yyyy)", year}});
+}
+
+TEST_F(PageTextsTest, GoToScriptsAndBack) {
+    const RichText text = fromMarkup("<P>a &lt; <Var>Dimension1</Var></P>");
+    const std::string span = "<Span Style=\"font-family:'Arial';font-size:10pt\">a &lt;\u00A0";
+    const std::pair<int, std::string> cases[] = {
+        {0, "a < [QMVAR]Dimension1[QMVAR]"},
+        {1,
+         "a < \x7F"
+         "Dimension1\x7F"},
+        {2, "<Div>" + span + "<Var>Dimension1</Var></Span></Div>"},
+        {10, "a < All"},
+        {11, "a < All"},
+        {12, "<Div><Span Style=\"font-family:'Arial';font-size:10pt\">a &lt; All</Span></Div>"},
+        {3, ""}};
+    for (const auto& [number, expected] : cases) {
+        const auto mode = static_cast<TextMode>(number);
+        EXPECT_EQ(texts::write(text, mode, {.report = *report}), expected) << number;
+        if (number < 3) {
+            EXPECT_EQ(texts::read(expected, mode), text) << number;
+        }
+    }
+    EXPECT_EQ(read("<P>a &lt; [QMVAR]DIMENSION1[QMVAR]</P>", TextMode::FilledMarkup), text);
 }
 
 TEST_F(PageTextsTest, ExtendTheTitleOfPdfFiles) {

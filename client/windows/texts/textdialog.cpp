@@ -250,7 +250,8 @@ class TextDialog : public desktop::Dialog {
             for (const texts::Variable& variable : texts::variables()) {
                 if (variable.menu != which) continue;
                 if (variable.beginsGroup) group->addSeparator();
-                group->addAction(variable.caption, this, desktop::guard([this, &variable] { put(variable); }));
+                group->addAction(variable.caption, this, desktop::guard([this, &variable] { put(variable); }))
+                    ->setEnabled(!variable.isText || !registered(variable).empty());
             }
             if (which == VariableMenu::Dimension)
                 group->addAction(QStringLiteral("&Individual Dimensions..."), this,
@@ -258,11 +259,12 @@ class TextDialog : public desktop::Dialog {
         }
     }
 
+    // User or company.
+    static std::string registered(const texts::Variable& variable) {
+        return variable.name == TextId::VariableUser ? support::registeredUser() : support::registeredCompany();
+    }
     void put(const texts::Variable& variable) {
-        // Nothing of a report is asked for these two.
-        if (variable.isText)
-            return editor_->putText(variable.name == TextId::VariableUser ? support::registeredUser()
-                                                                          : support::registeredCompany());
+        if (variable.isText) return editor_->putText(registered(variable));
         std::string name(text(variable.name));
         if (variable.format != texts::AskedFormat::None) {
             const support::Region region =

@@ -10,6 +10,7 @@
 #include <QMimeData>
 #include <QTest>
 
+#include "client/page/actions/reportactions.h"
 #include "client/texts/markup.h"
 #include "client/windows/report/reportcommands.h"
 #include "client/windows/tests/windowfixture.h"
@@ -104,6 +105,7 @@ TEST_F(TextsTest, AreWrittenByPointer) {
 }
 
 TEST_F(TextsTest, AreWrittenByKeysAlone) {
+    const std::string path = logo();
     test::onDialog([&](QWidget&) {
         test::key("Ctrl+R");
         test::type("a");
@@ -115,6 +117,17 @@ TEST_F(TextsTest, AreWrittenByKeysAlone) {
         choose("V R");
         test::key("Shift+Left");
         test::key("Ctrl+I");
+        for (int i = 0; i < 2; ++i) {
+            test::onDialog([&](QWidget&) {
+                test::type(path);
+                test::key("Return");
+            });
+            test::key("Alt+N");
+            choose("P");
+        }
+        test::key("Delete");  // the second one
+        test::key("F6");
+        for (const char* key : {"Right", "Down", "Down", "Shift+Right", "Escape"}) test::key(key);
         test::key("Ctrl+Return");
     });
     test::choose(EditFooter);
@@ -123,6 +136,8 @@ TEST_F(TextsTest, AreWrittenByKeysAlone) {
     EXPECT_EQ(footer.paragraphs[0].align, formats::Align::Right);
     EXPECT_TRUE(footer.paragraphs[1].runs.back().font.italic);
     EXPECT_FALSE(footer.paragraphs[1].runs.front().font.italic);
+    ASSERT_EQ(footer.pictures.size(), 1U);
+    EXPECT_EQ(footer.pictures[0].place, (page::Rect{4, 8, 72, 40}));
 }
 
 TEST_F(TextsTest, StayAsTheyWereWhenNothingIsChanged) {
@@ -208,6 +223,48 @@ TEST_F(TextsTest, AreShownAndHidden) {
     });
     test::doubleClick(paper(), {20, 10});
     EXPECT_EQ(shown(Place::Title), "Sales2025: ");
+}
+
+// From the top down header, title, layers and displays, at the bottom the footer; on the screen title and layers only.
+TEST_F(TextsTest, StandRoundTheDisplays) {
+    {
+        grid::Change change(grid(), {support::TextId::UndoTitle, support::TextId::RedoTitle});
+        texts().set(Place::Header,
+                    texts::fromMarkup("<P Align=Right><I>Confidential</I>, <Var>Date(yyyy-MM-dd)</Var></P>"));
+        texts().set(Place::Title,
+                    texts::fromMarkup("<P Align=Center><Font Size=5><B>Sales of <Var>Current Row</Var> in "
+                                      "<Var>Current Layer</Var></B></Font></P><P Align=Center>What all "
+                                      "branches have sold, before returns and discounts, as the shops "
+                                      "have told it on the last day of each month, and as it was counted "
+                                      "again at the end of the year</P>"));
+        texts().set(Place::Footer, texts::fromMarkup("<P Align=Center><Var>Page #</Var></P>"));
+        change.done();
+    }
+    const QmdsId years = grid().cube().dimensions().back().root().id();
+    grid::Change layers(grid(), grid::UndoText::AddCategory);
+    ASSERT_EQ(grid().edit().insert({grid::AxisId::Layers, -1, 0}, {&years, 1}, grid::Insert::Replace),
+              grid::Outcome::Done);
+    layers.done();
+    // What is met from the top down, by the middle of the paper.
+    const auto met = [&] {
+        test::settle();
+        std::vector<const page::Frame*> frames;
+        for (int y = 0; y < paper().height(); y += 4)
+            if (const page::Frame* frame = page().hit(report().view().point({paper().width() / 2.0, double(y)})).frame)
+                if (frames.empty() || frames.back() != frame) frames.push_back(frame);
+        return frames;
+    };
+    test::picture(window, "screen");
+    EXPECT_EQ(met().size(), 3U);
+    test::choose(actions::AddCrosstab);
+    test::picture(window, "two displays");
+    test::choose(ViewPageLayout);
+    test::picture(window, "page");
+    const std::vector<const page::Frame*> frames = met();
+    ASSERT_GE(frames.size(), 4U);
+    EXPECT_EQ(frames.front()->role(), page::Role::Strip);
+    EXPECT_EQ(frames[1]->role(), page::Role::Strip);
+    EXPECT_EQ(frames.back()->role(), page::Role::Footer);
 }
 
 TEST_F(TextsTest, BeginNewReports) {
