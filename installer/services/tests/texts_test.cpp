@@ -69,6 +69,17 @@ TEST(Helpers, WriteNumbersAsTheRegionDoes) {
     unsetenv("LC_ALL");
 }
 
+TEST(Helpers, WriteDatesInTheLanguageOfTheTexts) {
+    TestMachine test;
+    std::tm time{};
+    time.tm_year = 127, time.tm_mon = 2, time.tm_mday = 2, time.tm_wday = 2;
+    EXPECT_EQ(timeText(test.machine, "%a %A %d %b %B %Y", time), "Tue Tuesday 02 Mar March 2027");
+    const std::string file = test.put("de.txt", "//\nLANGUAGE=German\nCODE=DE\nCODE_SET=DE\nWRAP=LATIN\nIDS_A \"a\"\n");
+    test.machine.texts.initCatalogs({file});
+    test.machine.texts.loadCatalog("German");
+    EXPECT_EQ(timeText(test.machine, "%A, %d. %B", time), "Dienstag, 02. März");
+}
+
 TEST(Helpers, ReadVersions) {
     struct Case {
         const char* text;
