@@ -3,8 +3,8 @@
 #include <fcntl.h>
 #include <poll.h>
 #include <spawn.h>
-#include <sys/pidfd.h>
 #include <sys/stat.h>
+#include <sys/syscall.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -126,7 +126,7 @@ Result<Process> Process::start(const std::vector<std::string>& arguments, const 
     std::vector<char*> pointers;
     for (const std::string& argument : arguments) pointers.push_back(const_cast<char*>(argument.c_str()));
     pointers.push_back(nullptr);
-    const Attributes attributes(how.isWaitedFor ? POSIX_SPAWN_SETPGROUP : POSIX_SPAWN_SETSID);
+    const Attributes attributes(!how.isWaitedFor ? POSIX_SPAWN_SETSID : how.hasTimeOut ? POSIX_SPAWN_SETPGROUP : 0);
     pid_t id = 0;
     errno = arguments.empty()
                 ? EINVAL
@@ -136,7 +136,7 @@ Result<Process> Process::start(const std::vector<std::string>& arguments, const 
 }
 
 std::optional<int> Process::wait(const std::function<void()>& idle, std::chrono::seconds timeOut) {
-    const int descriptor = pidfd_open(id_, 0);
+    const int descriptor = static_cast<int>(syscall(SYS_pidfd_open, id_, 0));
     const auto start = std::chrono::steady_clock::now();
     siginfo_t end{};
     while (!waitid(P_PID, id_, &end, WEXITED | WNOHANG) && !end.si_pid) {
