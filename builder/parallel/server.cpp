@@ -1,6 +1,7 @@
 #include "builder/parallel/server.h"
 
 #include <algorithm>
+#include <csignal>
 
 #include "builder/engine/expr/calc/dates.h"
 #include "builder/engine/sources/read/columnlist.h"
@@ -130,6 +131,11 @@ Server::Next Server::openSource() {
     spec.arrayStartMonth = static_cast<unsigned>(std::clamp(request_.arrayStartMonth, 1, 12));
     spec.connections = connections_;
     spec.tell = [this](const std::string& text) { messages_.add(text); };
+    spec.goesOn = [this] {
+        sigset_t pending;  // main() leaves the request to end until this one is served
+        sigpending(&pending);
+        return !pipe_.isAbandoned() && !sigismember(&pending, SIGTERM);
+    };
     spec.isolationLevel = request_.isolationLevel;
     Texts texts(extra_);
     spec.sql = texts.next();

@@ -11,6 +11,7 @@
 #include "builder/engine/session/family.h"
 #include "builder/engine/session/message.h"
 #include "builder/engine/session/paths.h"
+#include "builder/engine/session/progress.h"
 #include "builder/engine/sources/databasesource.h"
 #include "builder/engine/sources/processreader.h"
 #include "platform/result.h"
@@ -130,6 +131,7 @@ SourceSpec sourceSpec(std::string_view path, Ref<Query> query, RecordRows rows) 
         AddServiceMessage(text);
         BatchLogFile_LogMessage(text, ServiceDetailLevel);
     };
+    spec.goesOn = [] { return !CheckAbortRequest(); };
     return spec;
 }
 

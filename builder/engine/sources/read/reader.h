@@ -63,6 +63,8 @@ struct SourceSpec {
 
     // Takes what a database or a file format says about a failure, beside the message.
     std::function<void(const std::string&)> tell{};
+    // Asked again and again while a database lets its caller wait. False: nobody wants its answer any more.
+    std::function<bool()> goesOn{};
 };
 
 // What a database says that a column holds.
