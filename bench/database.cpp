@@ -43,7 +43,7 @@ void makeDatabase(const std::string& path) {
                                      bench::channelName(row.channel)};
         int column = 0;
         for (const std::string& text : texts) insert->bind(++column, std::string_view(text));
-        insert->bind(++column, std::int64_t{row.quantity}).bind(++column, row.revenue());
+        insert->bind(7, std::int64_t{row.quantity}).bind(8, row.revenue());
         must(insert->run().has_value(), "a row");
     }
     must(database->execute("commit").has_value(), "the end");
