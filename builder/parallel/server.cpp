@@ -117,6 +117,17 @@ Server::Next Server::quit() {
 
 // ---- The source
 
+namespace {
+
+// main() leaves the request waiting until what is served now has ended.
+bool isAskedToEnd() {
+    sigset_t pending;
+    sigpending(&pending);
+    return sigismember(&pending, SIGTERM);
+}
+
+}  // namespace
+
 Server::Next Server::openSource() {
     SourceSpec spec;
     spec.kind = request_.kind;
@@ -131,10 +142,10 @@ Server::Next Server::openSource() {
     spec.arrayStartMonth = static_cast<unsigned>(std::clamp(request_.arrayStartMonth, 1, 12));
     spec.connections = connections_;
     spec.tell = [this](const std::string& text) { messages_.add(text); };
-    spec.goesOn = [this] {
-        sigset_t pending;  // main() leaves the request to end until this one is served
-        sigpending(&pending);
-        return !pipe_.isAbandoned() && !sigismember(&pending, SIGTERM);
+    spec.wait = [this](const std::function<bool()>& isReady) {
+        while (!isReady())
+            if (pipe_.isAbandoned() || isAskedToEnd()) return false;
+        return true;
     };
     spec.isolationLevel = request_.isolationLevel;
     Texts texts(extra_);

@@ -173,13 +173,10 @@ void SqlReader::begin(std::function<Step(Conversation&)> step) {
 }
 
 SqlReader::Step SqlReader::wait() {
-    constexpr std::chrono::milliseconds BetweenQuestions{50};
-    while (step_.wait_for(BetweenQuestions) != std::future_status::ready)
-        if (goesOn_ && !goesOn_()) {
-            giveUp();
-            return platform::fail(sql::SqlFailure{std::string(Cancelled), {}});
-        }
-    return step_.get();
+    static constexpr std::chrono::milliseconds Moment{50};
+    if (wait_([this] { return step_.wait_for(Moment) == std::future_status::ready; })) return step_.get();
+    giveUp();
+    return platform::fail(sql::SqlFailure{std::string(Cancelled), {}});
 }
 
 // A statement that begins just now is cancelled with the next attempt. What doesn't end at all, such as a connection to
@@ -208,7 +205,7 @@ Outcome SqlReader::cannotRead(const SourceSpec& spec, const sql::SqlFailure& fai
 Outcome SqlReader::open(const SourceSpec& spec) {
     close();
     tell_ = spec.tell;
-    goesOn_ = spec.goesOn;
+    wait_ = spec.wait;
     if (spec.connections.empty())
         return cannotRead(spec, {{},
                                  "Data source '" + spec.name +

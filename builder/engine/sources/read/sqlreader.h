@@ -32,7 +32,7 @@ class SqlReader : public SourceReader {
     Outcome cannotRead(const SourceSpec& spec, const platform::sql::SqlFailure& failure);
 
     std::function<void(const std::string&)> tell_;
-    std::function<bool()> goesOn_;
+    SourceSpec::Wait wait_;
     std::shared_ptr<Conversation> talk_;
     std::future<Step> step_;  // under way while it is valid
 };

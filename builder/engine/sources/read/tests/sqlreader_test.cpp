@@ -260,10 +260,11 @@ TEST(SqlReader, ReadsAServer) {
 
     // Who gives up doesn't leave the server at work.
     SourceSpec slow = specOf(login, "select pg_sleep(60), 'slow'");
-    slow.goesOn = [asked = 0]() mutable { return ++asked < 4; };
+    slow.wait = [](const std::function<bool()>& isReady) { return isReady() || isReady() || isReady(); };
     EXPECT_THAT(valuesOf(slow), ElementsAre(Outcome(MessageId::Cancelled).text()));
-    EXPECT_THAT(valuesOf(specOf(login, "select count(*) from pg_stat_activity where state = 'active' and query like "
-                                       "'%slow%' and pid <> pg_backend_pid()")),
+    EXPECT_THAT(valuesOf(specOf(login,
+                                "select count(*) from pg_stat_activity where state = 'active' and query like "
+                                "'%slow%' and pid <> pg_backend_pid()")),
                 ElementsAre("0"));
     using platform::sql::Quoted;
     EXPECT_EQ(reader.open(specOf(login, "create role \"ann@shop it\" login password 'a+b%41'")),
