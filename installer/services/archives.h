@@ -1,4 +1,5 @@
-// Archives of files (tar, plain or packed by gzip) and single packed files.
+// Archives of files (tar, plain or packed by gzip) and single packed files. Reading finds out by itself whether an
+// archive is packed.
 //
 //     machine.archives.createFromPath(archive, "QUELLMARK", collected, {.packed = true});    // a folder with all in it
 //     machine.archives.extract(archive, "/opt/mirvane", {.below = "QUELLMARK", .backUp = true});
@@ -9,18 +10,25 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <map>
 #include <string>
 #include <vector>
 
+#include "installer/services/archive/message.h"
+#include "installer/services/format.h"
+#include "installer/services/log.h"
+
 namespace installer {
 
+namespace archive {
+struct Entry;
+}
 struct Machine;
 
 enum class ListedKinds { Files, Folders, Both };
 
 struct Extraction {
-    bool packed = true;
     std::string below{};  // only what this folder of the archive holds, without the folder's own name
     bool backUp = false;  // what is replaced goes to the run's backup folder
 };
@@ -46,13 +54,13 @@ class Archives {
                 bool keepsAbsoluteNames = false, bool packed = true) const;
 
     bool list(const std::string& archive, std::vector<std::string>& lines, ListedKinds kinds = ListedKinds::Both,
-              bool verbose = false, bool packed = true) const;
+              bool verbose = false) const;
     // By name; nothing when the archive can't be read.
-    std::map<std::string, std::uint64_t> entrySizes(const std::string& archive, bool packed = true) const;
+    std::map<std::string, std::uint64_t> entrySizes(const std::string& archive) const;
 
     Extracted extract(const std::string& archive, const std::string& folder, const Extraction& how = {}) const;
     struct EntryExtraction {
-        bool restoresTimes = true, restoresModes = true, packed = true, backUp = false;
+        bool restoresTimes = true, restoresModes = true, backUp = false;
     };
     bool extractEntry(const std::string& archive, const std::string& name, const std::string& folder,
                       const EntryExtraction& how) const;
@@ -62,6 +70,12 @@ class Archives {
     bool decompressFile(const std::string& path, const std::string& folder = {}, bool removesPacked = false) const;
 
   private:
+    void log(Entry entry, const char* key, Values values) const;
+    archive::Tell teller() const;
+    std::string target(const std::string& archive) const;
+    bool forEach(const std::string& archive, const std::function<void(const archive::Entry&)>& visit) const;
+    bool backUp(const std::string& path) const;
+
     Machine& machine_;
 };
 

@@ -73,12 +73,18 @@ Result<NewFile> NewFile::create(const std::string& path, mode_t mode) {
     return file;
 }
 
-NewFile::NewFile(NewFile&& other) noexcept
-    : folder_(other.folder_),
-      ownsFolder_(std::exchange(other.ownsFolder_, false)),
-      name_(std::move(other.name_)),
-      temporary_(std::move(other.temporary_)),
-      descriptor_(std::exchange(other.descriptor_, -1)) {}
+NewFile::NewFile(NewFile&& other) noexcept : NewFile(-1, {}) {
+    *this = std::move(other);
+}
+
+NewFile& NewFile::operator=(NewFile&& other) noexcept {
+    std::swap(folder_, other.folder_);
+    std::swap(ownsFolder_, other.ownsFolder_);
+    std::swap(name_, other.name_);
+    std::swap(temporary_, other.temporary_);
+    std::swap(descriptor_, other.descriptor_);
+    return *this;
+}
 
 NewFile::~NewFile() {
     if (descriptor_ >= 0) {
@@ -111,6 +117,15 @@ Result<void> NewFile::replace() {
     if (copy < 0 || close(copy) || renameat(folder_, temporary_.c_str(), folder_, name_.c_str()))
         return platform::fail(platform::systemFailure("replace", name_));
     close(std::exchange(descriptor_, -1));
+    return {};
+}
+
+Result<void> NewFile::link(int folder, const std::string& name, const std::string& target) {
+    const std::string temporary = temporaryName(name, MostWriters);
+    unlinkat(folder, temporary.c_str(), 0);
+    if (symlinkat(target.c_str(), folder, temporary.c_str()) ||
+        renameat(folder, temporary.c_str(), folder, name.c_str()))
+        return platform::fail(platform::systemFailure("make the link", name));
     return {};
 }
 

@@ -26,7 +26,7 @@ class NewFile {
     // In an open folder, which must stay open.
     static Result<NewFile> create(int folder, const std::string& name, mode_t mode);
     NewFile(NewFile&& other) noexcept;
-    NewFile& operator=(NewFile&&) = delete;
+    NewFile& operator=(NewFile&& other) noexcept;
     ~NewFile();
 
     int descriptor() const { return descriptor_; }
@@ -36,6 +36,8 @@ class NewFile {
     // Takes the place of a file or link, never of a folder.
     Result<void> replace();
 
+    // Makes a link in place of a file or another link.
+    static Result<void> link(int folder, const std::string& name, const std::string& target);
     // Removes what a killed writer of this file has left.
     static void removeLeftover(int folder, const std::string& name);
 

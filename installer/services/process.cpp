@@ -3,8 +3,8 @@
 #include <fcntl.h>
 #include <poll.h>
 #include <spawn.h>
-#include <sys/pidfd.h>
 #include <sys/stat.h>
+#include <sys/syscall.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -136,7 +136,7 @@ Result<Process> Process::start(const std::vector<std::string>& arguments, const 
 }
 
 std::optional<int> Process::wait(const std::function<void()>& idle, std::chrono::seconds timeOut) {
-    const int descriptor = pidfd_open(id_, 0);
+    const int descriptor = static_cast<int>(syscall(SYS_pidfd_open, id_, 0));
     const auto start = std::chrono::steady_clock::now();
     siginfo_t end{};
     while (!waitid(P_PID, id_, &end, WEXITED | WNOHANG) && !end.si_pid) {
