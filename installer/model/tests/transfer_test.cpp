@@ -164,6 +164,42 @@ TEST_F(Transfers, PreservedFilesComeBackWhenNothingReplacesThem) {
     EXPECT_EQ(file("bin/editor.new"), "editor 7.5.2008.1\n");
 }
 
+TEST_F(Transfers, ARunThatEndsInTheMiddleCanBeTakenBack) {
+    Definition definition = TestPackage().write(scratch);
+    Step fatal = Step::createFolder("$(APPPATH)/never");
+    fatal.phase = Phase::BehindFiles;
+    fatal.attach("NO", {.condition = {.kind = Condition::Kind::Never, .argument = "x"},
+                        .flags = Requirement::Fatal | Requirement::AtInstall});
+    definition.components.find("EDITOR")->steps = {fatal};
+    EXPECT_THROW(install(definition.package, {"EDITOR", "VIEWER"}), RunEnded);
+    EXPECT_NE(file("bin/editor"), "");
+    EXPECT_EQ(file("bin/viewer"), "");
+    EXPECT_TRUE(remove(readAgain(scratch).package, {"EDITOR"}));
+    EXPECT_FALSE(scratch.contents().contains("opt/"));
+}
+
+TEST_F(Transfers, WithoutARecordNothingIsRemovedUntilItIsMadeAgain) {
+    TestPackage().write(scratch);
+    EXPECT_TRUE(install(readAgain(scratch).package, {"EDITOR"}));
+    scratch.write("opt/test/uninstall/undo.dat", "DW\x2c");
+    EXPECT_TRUE(remove(readAgain(scratch).package, {"EDITOR"}).failed);
+    EXPECT_NE(file("bin/editor"), "");
+    EXPECT_TRUE(install(readAgain(scratch).package, {}));
+    EXPECT_TRUE(remove(readAgain(scratch).package, {"EDITOR"}));
+    EXPECT_EQ(contentsOf(scratch.path("opt")), Contents());
+}
+
+TEST_F(Transfers, StepsForTheRemovalKeepTheValuesOfTheInstall) {
+    Definition definition = TestPackage().write(scratch);
+    definition.components.find("EDITOR")->undo = {
+        Step::of(SystemStep{"$(OWNER)", scratch.path("told.txt"), SystemStep::Code::Echo}, Phase::None)};
+    EXPECT_TRUE(install(definition.package, {"EDITOR"}));
+    Definition again = readAgain(scratch);
+    scratch.machine.macros.setMacro("OWNER", "Bob");
+    EXPECT_TRUE(remove(again.package, {"EDITOR"}));
+    EXPECT_EQ(scratch.read("told.txt"), "Ann");
+}
+
 // Archives of their own may have files that say what else is to be done.
 TEST_F(Transfers, ControlFilesAreObeyedAndGo) {
     scratch.write("content/doc/new.html", "new");
