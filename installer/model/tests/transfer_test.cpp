@@ -164,6 +164,38 @@ TEST_F(Transfers, PreservedFilesComeBackWhenNothingReplacesThem) {
     EXPECT_EQ(file("bin/editor.new"), "editor 7.5.2008.1\n");
 }
 
+TEST_F(Transfers, WorkstationsUseWhatLiesInTheNetwork) {
+    for (const bool packed : {true, false}) {
+        Definition media = TestPackage{.packed = packed}.write(scratch);
+        media.package.applyInstallType(InstallType::Default);
+        EXPECT_TRUE(media.package.transfer(scratch.path("net"), Transfer::Administrative));
+        const std::string copied = packed ? "/zipfiles/EDITOR.tar.gz" : "/help/editor/start.html";
+        EXPECT_EQ(scratch.read("net" + copied), scratch.read("media" + copied));
+        EXPECT_FALSE(scratch.contents().contains("opt/test/bin/"));
+        EXPECT_FALSE(media.package.isInstalled("EDITOR"));
+    }
+    Definition definition = readAgain(scratch);
+    scratch.machine.run.setupFolder = scratch.path("net/");
+    Package& package = definition.package;
+    package.applyInstallType(InstallType::Default);
+    definition.components.find("VIEWER")->fileGroups[0].set(FileGroup::OnEachWorkstation);
+    EXPECT_TRUE(package.transfer(package.location, Transfer::Workstation));
+    EXPECT_EQ(file("bin/viewer"), "viewer 7.5.2008.1\n");
+    EXPECT_EQ(file("bin/editor"), "");
+    EXPECT_TRUE(scratch.contents().contains("home/.local/share/applications/test-editor.desktop"));
+}
+
+TEST_F(Transfers, WhatHasNoPlaceOrIsMissingIsAFailure) {
+    Definition definition = TestPackage().write(scratch);
+    FileGroup& group = definition.components.find("VIEWER")->fileGroups[0];
+    group.destination = "$(NOBODY)/bin";
+    EXPECT_TRUE(install(definition.package, {"VIEWER"}).failed);
+    Definition again = readAgain(scratch);
+    again.components.find("VIEWER")->fileGroups[0].entries.emplace_back("not in the archive");
+    EXPECT_TRUE(install(again.package, {"VIEWER"}).failed);
+    EXPECT_NE(file("bin/viewer"), "");
+}
+
 TEST_F(Transfers, ARunThatEndsInTheMiddleCanBeTakenBack) {
     Definition definition = TestPackage().write(scratch);
     Step fatal = Step::createFolder("$(APPPATH)/never");
