@@ -18,8 +18,7 @@ using testing::Not;
 
 struct Shop : Program {
     Shop() : Program("shop") {
-        std::filesystem::copy(MIRVANE_SOURCE_DIR "/examples/shop", file(""),
-                              std::filesystem::copy_options::overwrite_existing);
+        std::filesystem::copy(MIRVANE_SOURCE_DIR "/examples/shop", file(""), std::filesystem::copy_options::recursive);
     }
 };
 

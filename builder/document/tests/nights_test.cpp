@@ -88,7 +88,7 @@ TEST(Nights, AKilledOneGivesNoCubeItsRowsTwice) {
         program.write("two.mdl", TwoCubes);
         program.write("sales.csv", "Shop,Value\nA,5\n");
         ASSERT_EQ(program.run("-n -s two.mdl"), 0) << program.said;
-        program.write("sales.csv", betweenCubes ? "Shop,Value\nA,40000\n" : "Shop,Value\nA,10\n");
+        program.write("sales.csv", betweenCubes ? "Shop,Value\nA,20000\nA,20000\n" : "Shop,Value\nA,10\n");
         killDuring([&](const auto& ready) {
             WaitingHost host(ready);
             Document document(host);
@@ -164,7 +164,12 @@ class Week {
         else
             ASSERT_EQ(code, 0) << program_.said;
         all_.insert(all_.end(), rows.begin(), rows.end());
-        if (!rows.empty()) last_ = rows;
+        // Without rows both cubes stay as they are, with the places that were told until then.
+        if (!rows.empty()) {
+            last_ = rows;
+            knownCities_ = cityIsTold_;
+            knownCountries_ = countryIsTold_;
+        }
         expectFigures("all.mdc", all_);
         expectFigures("last.mdc", last_);
     }
@@ -242,9 +247,9 @@ Cube "Last" MdcFile "last.mdc"
         for (const Row& row : rows) {
             std::vector<std::string> above{"", "S" + std::to_string(row.shop)};
             const int city = cityOf_[row.shop];
-            if (cityIsTold_.contains(row.shop)) {
+            if (knownCities_.contains(row.shop)) {
                 above.push_back("C" + std::to_string(city));
-                if (countryIsTold_.contains(city)) above.push_back("L" + std::to_string(city % Countries));
+                if (knownCountries_.contains(city)) above.push_back("L" + std::to_string(city % Countries));
             }
             for (const std::string& where : above)
                 for (const int period : {0, row.month, row.month / 100}) {
@@ -273,7 +278,7 @@ Cube "Last" MdcFile "last.mdc"
     std::string model_;
     Program program_{"week"};
     std::map<int, int> cityOf_;
-    std::set<int> cityIsTold_, countryIsTold_;
+    std::set<int> cityIsTold_, countryIsTold_, knownCities_, knownCountries_;
     Rows all_, last_;
 };
 

@@ -234,12 +234,13 @@ Outcome mayBeginAnew(Ref<CubeDefinition> definition, const std::string& path) {
 
 // A model that has no file yet lies in no folder of its own: what is there can be another one's. Scripts and models
 // with a file build theirs anew each night, and are asked nothing.
-Outcome mayReplace(Ref<CubeDefinition> cube, const std::string& path) {
-    if (!session().interactive || !session().modelFile.empty() || !exists(path) || isEmptyFile(path))
+Outcome mayReplace(Ref<CubeDefinition> definition, const std::string& path) {
+    const Ref<Cube> cube = as<Cube>(definition);
+    if (!cube || !session().interactive || !session().modelFile.empty() || !exists(path) || isEmptyFile(path))
         return MessageId::None;
     CubeFileHeader header;
     const bool isOwn = cubeServices().readHeader(cube, path, header) == MessageId::None &&
-                       header.clientStamp == ApplicationClientStamp();
+                       header.creationStamp == CubeCreationStamp(cube);
     if (isOwn || userAgrees({MessageId::CubeOfOtherModelReplaced, path}, cube, Answer::Cancel)) return MessageId::None;
     return fail(MessageId::Cancelled);
 }

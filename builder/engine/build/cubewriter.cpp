@@ -88,8 +88,7 @@ const bool registered = [] {
         QmdsCubeStatus status{};
         if (qmdsGetMDCStatus(dataServerClient(), path.c_str(), "", storedPasswordOf(cube).c_str(), &status) != 0)
             return dataServerFailure(0, path);
-        header = {status.creationStamp, status.mainDimension, static_cast<CubeStatus>(status.state),
-                  status.clientStamp};
+        header = {status.creationStamp, status.mainDimension, static_cast<CubeStatus>(status.state)};
         return MessageId::None;
     };
     cubeServices().writeStatus = [](Ref<CubeDefinition> cube, const std::string& path, CubeStatus state) {

@@ -98,7 +98,7 @@ Outcome leaveWithoutRows(const CubeWork& work) {
 bool keepsRowsOfKilledBuild(Ref<Cube> cube) {
     const Ref<PendingCube> pending = cube ? sideRecordOf<PendingCube>(cube->id) : Ref<PendingCube>();
     CubeFileHeader header;
-    if (!pending || cubeServices().readHeader(cube, BuildListGetPath(cube), header) != MessageId::None ||
+    if (!pending || cubeServices().readHeader(cube, CubeGetOutputName(cube), header) != MessageId::None ||
         header.creationStamp != pending->stamp || !userAgrees({MessageId::CubeHasNewRows, CubyGetName(cube)}, cube))
         return false;
     CubeWriter::noteWritten(cube, header.creationStamp);
@@ -118,8 +118,8 @@ void sortRecords(WorkSet& records, const LeadingKey& leading) {
 }  // namespace
 
 Outcome Build::makeAll() {
-    TRY(BuildListReserveAll(false));
     for (CubeWork& work : state_.cubes) work.isWritten = keepsRowsOfKilledBuild(as<Cube>(work.plan.cube()));
+    TRY(BuildListReserveAll(false));
     TRY(noteStamps());
     for (CubeWork& work : state_.cubes) {
         if (work.isWritten) continue;

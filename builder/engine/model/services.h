@@ -30,7 +30,6 @@ struct CubeFileHeader {
     std::uint32_t creationStamp = 0;
     ObjectId mainDimension = 0;
     CubeStatus status = CubeStatus::Ok;
-    std::uint32_t clientStamp = 0;  // of the model that built it
 };
 struct CubeServices {
     // The header of a built cube file. Missing: 35511, no data server.

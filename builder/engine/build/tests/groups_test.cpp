@@ -200,7 +200,7 @@ TEST_F(Groups, APartitionedOneHasTheCurrentPeriodOfItsLastBuild) {
     ASSERT_EQ(SpecialOk(now, settings), MessageId::None) << session().error.text();
     const Ref<CubeGroup> group = makeGroup(level(dates, "Year"), true);
     for (const auto& [row, total] :
-         {std::pair{"2023-12-10,Tents,Dome,20", "20"}, {"2024-01-10,Tents,Dome,100", "100"}}) {
+         {std::pair{"2023-12-10,Notebooks,Lined,20", "20"}, {"2024-01-10,Notebooks,Lined,100", "100"}}) {
         build.write("Sales.csv", std::string("Date,Line,Product,Revenue\n") + row + "\n");
         make();
         EXPECT_EQ(BuiltCube(CubeGetOutputName(group)).cell("Revenue", {{"Dates", "Now"}}), total);

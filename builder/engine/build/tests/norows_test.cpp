@@ -15,7 +15,7 @@ TEST_F(Updates, ACubeThatGetsNoRowsIsTold) {
     ASSERT_EQ(made(), "");
     EXPECT_THAT(build.model.host.textOf(MessageId::CubeWithoutCategories), HasSubstr("Dimvault Sales has no"));
     EXPECT_EQ(lastBuild().incompleteCubes, 1u);  // there is no file
-    build.write("Sales.csv", "Line,Product,Revenue\nTents,Dome,10\n");
+    build.write("Sales.csv", "Line,Product,Revenue\nNotebooks,Lined,10\n");
     ASSERT_EQ(made(), "");
     build.write("Sales.csv", "Line,Product,Revenue\n");
     ASSERT_EQ(made(), "");
@@ -33,9 +33,9 @@ TEST_F(Updates, ACubeThatShowsNoneOfTheRowsHasFailed) {
     const Ref<Dimension> products = DimensionFindByName("Products");
     const Ref<View> view = ViewCreate(0, products, ViewKind::Custom);
     ASSERT_EQ(ViewListLink(view), MessageId::None);
-    ASSERT_EQ(ViewClipCategory(view, category(products, "Lamps")), MessageId::None);
+    ASSERT_EQ(ViewClipCategory(view, category(products, "Paper")), MessageId::None);
     SubsetSetView(CubeScope(cube), view);
-    build.write("Sales.csv", "Line,Product,Revenue\nLamps,Gas,5\n");
+    build.write("Sales.csv", "Line,Product,Revenue\nPaper,Letter,5\n");
     ASSERT_EQ(made(), "");
     EXPECT_THAT(build.model.host.textOf(MessageId::RowsOutsideCube), HasSubstr("the 1 rows"));
     EXPECT_EQ(CubeStatusOf(cube), CubeStatus::Failed);
@@ -44,7 +44,7 @@ TEST_F(Updates, ACubeThatShowsNoneOfTheRowsHasFailed) {
 
 TEST_F(Updates, ValuesThatAreLongerThanNamesAreTold) {
     const std::string begin(255, 'x');
-    build.write("Sales.csv", "Line,Product,Revenue\nTents," + begin + "1,10\nTents," + begin + "2,5\n");
+    build.write("Sales.csv", "Line,Product,Revenue\nNotebooks," + begin + "1,10\nNotebooks," + begin + "2,5\n");
     ASSERT_EQ(made(), "");
     ASSERT_FALSE(build.model.host.shown.empty());
     EXPECT_EQ(lastBuild().conversionErrors, 2u);

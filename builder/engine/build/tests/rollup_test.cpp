@@ -151,7 +151,7 @@ TEST(Rollups, AnAverageChangesNoCalculationBesideIt) {
     for (const bool hasAverage : {false, true}) {
         const BuildModel build;
         build.source("Sales", {"Product", "Price", "Quantity", "Rating"},
-                     "Product,Price,Quantity,Rating\nDome,10,3,5\nDome,7,4,\nGas,2,6,1\nGas,3,9,\n");
+                     "Product,Price,Quantity,Rating\nLined,10,3,5\nLined,7,4,\nLetter,2,6,1\nLetter,3,9,\n");
         makeDimension("Products", {"Product"});
         makeMeasure("Price", "Price");
         makeMeasure("Quantity", "Quantity");
