@@ -1,5 +1,6 @@
 #include "builder/engine/sources/read/sqlreader.h"
 
+#include <dlfcn.h>
 #include <gmock/gmock.h>
 
 #include "builder/engine/sources/read/tests/sourcefiles.h"
@@ -76,6 +77,8 @@ TEST(SqlReader, TakesRowsOneByOneWhereTheDriverHasNoArrays) {
     // A data source of the user's own may have any driver.
     const std::string own = files.write("odbc.ini", "[SingleRows]\nDriver=" + foreignLibrary() + "\n");
     ::setenv("ODBCINI", own.c_str(), 1);
+    // The driver loads and leaves this library; what that keeps of the file would count as lost.
+    ASSERT_TRUE(::dlopen("libodbcinst.so.2", RTLD_LAZY | RTLD_NODELETE));
     sales.replace(0, sales.find(';'), "DSN=SingleRows");
     EXPECT_THAT(valuesOf(specOf(sales, "select a from t")), ElementsAre("1", "2"));
     ::unsetenv("ODBCINI");
