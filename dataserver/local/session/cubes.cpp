@@ -110,12 +110,13 @@ bool isFile(const std::string& path) {
     std::error_code ignored;
     return std::filesystem::exists(path, ignored) && std::filesystem::file_size(path, ignored) > 0;
 }
-// One that isn't there is as good as removed.
-Result<> removeFile(DriverContext& context, const Login& login) {
+// Tells whether there was one. It fails where the file stays.
+Result<bool> removeFile(DriverContext& context, const Login& login) {
     auto session = TRY(openSession(context, login));
     auto removed = destroyFile(*session);
     std::error_code ignored;
-    return removed || std::filesystem::exists(session->path, ignored) ? std::move(removed) : Result<>();
+    if (!removed && std::filesystem::exists(session->path, ignored)) return failed(removed);
+    return removed.has_value();
 }
 
 // From here on a rollback brings the partition files back to their last commit, even when some of them have another.
@@ -389,11 +390,11 @@ Result<> destroyCube(CubeConnection& cube) {
         // While somebody reads the cube nothing is removed, and the main file goes last: without it nobody would know
         // whose the others are.
         auto main = TRY(openFile(session, context.nextCube(), CubeMode::Update));
-        Result<> removed;
+        Result<bool> removed = true;
         for (int number = 1; removed && (number < files.files || isSurplus(context, *session, files, number)); ++number)
             removed = removeFile(context, loginTo(*session, partitionFileName(session->path, number)));
         TRY(closeFile(main));
-        if (!removed) return removed;
+        if (!removed) return failed(removed);
     }
     return destroyFile(*session);
 }
@@ -404,11 +405,8 @@ Result<> removeRemains(DriverContext& context, const Login& login) {
     if (isFile(path)) return fail(Error::CubeExists, Location::DestroyCube);
     auto removed = destroyFile(*session);
     // Without its main file nobody can read what the others hold, but they keep the name from a new cube.
-    std::error_code ignored;
-    for (int number = 1; std::filesystem::exists(partitionFileName(path, number), ignored); ++number) {
-        TRY(removeFile(context, loginTo(*session, partitionFileName(path, number))));
+    for (int number = 1; TRY(removeFile(context, loginTo(*session, partitionFileName(path, number)))); ++number)
         removed = {};
-    }
     return removed;
 }
 
