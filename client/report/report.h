@@ -74,6 +74,7 @@ class Report : private grid::Host, private cube::CubeHost {
     formats::Calculator& calculations() const;
     CurrencyChoices& currencies() const;
     const ReportOptions& options() const { return program_.options; }
+    ReportUser& user() const { return program_.user; }
 
     // Paper and print choices are changed inside a grid::Change, like everything that can be undone.
     PageLayout& pageLayout() { return pageLayout_; }
@@ -185,9 +186,9 @@ class Report : private grid::Host, private cube::CubeHost {
     // `written`: the names of a copy that only this program reads. They are to be joined with the text.
     std::string fileText(const std::string& title, Names names = Names::InUse,
                          const grid::NamePool::NameText* written = nullptr) const;
-    std::string undoText() const;
-    std::vector<std::string> readBesideGrid(pugi::xml_node report, Use use);
-    void show(const std::string& undoText);
+    Step step() const;
+    std::vector<std::string> readBesideGrid(pugi::xml_node report, Use use, const StepValues& values = {});
+    void show(const Step& step);
     void tellBefore();
     void tellAfter();
 
