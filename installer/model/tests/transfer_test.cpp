@@ -281,6 +281,17 @@ TEST_F(Transfers, StepsForTheRemovalKeepTheValuesOfTheInstall) {
     EXPECT_EQ(scratch.read("told.txt"), "Ann");
 }
 
+TEST_F(Transfers, UndoStepsOfADefinitionJoinThoseOfTheInstall) {
+    Definition definition = TestPackage().write(scratch);
+    definition.undo.add("EDITOR",
+                        {Step::undoing(SystemStep{"gone", scratch.path("told.txt"), SystemStep::Code::Echo})});
+    ASSERT_TRUE(definition.write(scratch.machine, scratch.path("media/setup.msp")));
+    EXPECT_TRUE(install(readAgain(scratch).package, {"EDITOR"}));
+    EXPECT_TRUE(remove(readAgain(scratch).package, {"EDITOR"}));
+    EXPECT_EQ(scratch.read("told.txt"), "gone");
+    EXPECT_FALSE(scratch.contents().contains("opt/"));
+}
+
 // Archives of their own may have files that say what else is to be done.
 struct ControlFiles : Transfers {
     // The editor's files are those in the folder "content".
