@@ -141,7 +141,8 @@ class PackageTransfer {
 
     // From here on a removal finds the component, whatever happens to this run.
     void complete(Component& component, const std::string& folder) {
-        if (!machine_.files.flush(folder)) run_.outcome.failed = true;
+        // One that only has steps may have made no folder.
+        if (machine_.files.folderExists(folder) && !machine_.files.flush(folder)) run_.outcome.failed = true;
         keepUndo(component);
         for (FileGroup& group : component.fileGroups) keepUndo(group);
         saveUndo();
