@@ -49,6 +49,7 @@ struct Report::Content {
 Report::Report(const Program& program, const std::string& source)
     : program_(program), history_(program.options.undoSteps), sharesLine_(program.options.sharesDimensionLine) {
     begin(source, [&] { open(source); });
+    if (program_.cube.staysOpen) cube().keepConnection();
 }
 
 Report::Report(const Program& program, const Report& original)
@@ -164,11 +165,18 @@ std::vector<std::string> Report::read(pugi::xml_node report, Use use) {
 }
 
 cube::OpenRequest Report::requestFor(const std::string& source, bool findMissing) {
-    cube::OpenRequest request{
-        .source = source, .host = this, .findMissing = findMissing, .refresh = program_.options.refreshesSubcubes};
+    const std::string& wanted = program_.cube.source.empty() ? source : program_.cube.source;
+    cube::OpenRequest request{.source = wanted,
+                              .host = this,
+                              .findMissing = findMissing,
+                              .refresh = program_.options.refreshesSubcubes,
+                              .keepConnection = false,  // until the report is whole
+                              .connection = program_.cube.connection};
     std::error_code error;
-    if (const cube::Source cube(source); !source.empty() && !cube.isRemote())
+    if (const cube::Source cube(wanted); !wanted.empty() && !cube.isRemote())
         request.source = std::filesystem::absolute(cube.path(), error).lexically_normal().string();
+    const std::string& opened = program_.cube.opened;
+    if (!opened.empty() && cube::Source(request.source).format() != opened) request.connection = 0;
     // A report and its cube are often moved together.
     if (!file_.empty()) request.folders.push_back(platform::splitPath(file_.path()).folder);
     std::ranges::copy(program_.options.cubeFolders, std::back_inserter(request.folders));
