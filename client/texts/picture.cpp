@@ -11,6 +11,9 @@ namespace texts {
 
 namespace {
 
+constexpr int MostDots = 300;     // of a picture that is put into a text, unless it is narrow
+constexpr int MostPixels = 2400;  // of a photo: so many make a good print over the whole width of a page
+
 constexpr std::size_t FileHeaderSize = 14;  // which reports leave away
 constexpr std::uint32_t CoreHeader = 12, InfoHeader = 40, HeaderWithAlpha = 108;
 constexpr std::uint32_t Plain = 0, Masks = 3;  // ways to store pixels; all others are packed ones
@@ -103,14 +106,16 @@ std::shared_ptr<const QImage> readPicture(const std::string& path) {
     reader.setAutoTransform(true);  // photos say how the camera was held
     const QByteArray kind = reader.format();
     if (kind != "bmp" && kind != "gif" && kind != "jpeg" && kind != "jpg" && kind != "png") return nullptr;
+    if (const QSize size = reader.size(); std::min(size.width(), size.height()) > MostDots)
+        if (std::max(size.width(), size.height()) > MostPixels)
+            reader.setScaledSize(size.scaled(MostPixels, MostPixels, Qt::KeepAspectRatio));
     QImage image = reader.read();
     return image.isNull() ? nullptr : std::make_shared<const QImage>(std::move(image));
 }
 
 Picture placed(std::shared_ptr<const QImage> image) {
-    constexpr int Most = 300;
     QSize size = image->size();
-    if (size.width() > Most && size.height() > Most) size.scale(Most, Most, Qt::KeepAspectRatio);
+    if (size.width() > MostDots && size.height() > MostDots) size.scale(MostDots, MostDots, Qt::KeepAspectRatio);
     const page::Rect place{0, 0, std::max(size.width(), 1), std::max(size.height(), 1)};
     return {.image = std::move(image), .place = place};
 }

@@ -29,7 +29,7 @@ struct Picture {
     page::Rect placeIn(int width) const;
 };
 
-// Null for a file that is no picture.
+// Null for a file that is no picture. Of a photo only as many pixels as paper can show.
 std::shared_ptr<const QImage> readPicture(const std::string& path);
 // As it stands in a text at first: no larger than 300 dots, where it is larger both ways.
 Picture placed(std::shared_ptr<const QImage> image);
