@@ -247,9 +247,11 @@ namespace {
 // A search that fails leaves its subset as empty as one that finds nothing. What the cube lacks is told already.
 std::string failedSubsets(const Report& report) {
     std::string failed;
+    bool isDamaged = report.grid().lacksSets();
     for (const int number : report.grid().unplacedSets()) {
         const auto key = static_cast<queries::Key>(number);
         const queries::SavedQuery* subset = report.queries().find(key);
+        if (subset == nullptr) isDamaged = true;
         if (subset == nullptr || !report.queries().isComplete(key)) continue;
         try {
             report.queries().run(key);
@@ -258,6 +260,9 @@ std::string failedSubsets(const Report& report) {
                       error.what();
         }
     }
+    if (isDamaged)
+        failed += (failed.empty() ? "" : "\n") +
+                  std::string("The file is damaged: a subset that stands in the report isn't in it, and stays empty.");
     return failed;
 }
 

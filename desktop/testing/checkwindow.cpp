@@ -58,7 +58,8 @@ void checkWindow(QWidget& window) {
             ADD_FAILURE() << "a " << widget->metaObject()->className() << " without a name in "
                           << utf8(window.windowTitle());
         if (qobject_cast<const QPlainTextEdit*>(widget) && !dynamic_cast<const TextEdit*>(widget))
-            ADD_FAILURE() << utf8(widget->objectName()) << " is no TextEdit: pasting an empty clipboard ends the program";
+            ADD_FAILURE() << utf8(widget->objectName())
+                          << " is no TextEdit: pasting an empty clipboard ends the program";
         const auto* label = qobject_cast<const QLabel*>(widget);
         const bool button = qobject_cast<const QAbstractButton*>(widget);
         if (!button && !(label && label->buddy())) continue;
