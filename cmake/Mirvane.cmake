@@ -12,8 +12,10 @@ set(CMAKE_RUNTIME_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR}/bin)
 set(CMAKE_LIBRARY_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR}/bin)
 set(CMAKE_BUILD_RPATH_USE_ORIGIN ON)
 
+# Warnings stop who develops, never who only wants the programs: each compiler knows others.
+add_compile_options(-Wall -Wextra $<$<CONFIG:Debug>:-Werror>)
 # Calls inside a shared library are bound when it is built: nothing replaces them, and the compiler may inline them.
-add_compile_options(-Wall -Wextra -Werror -fno-semantic-interposition)
+add_compile_options(-fno-semantic-interposition)
 include_directories(${CMAKE_SOURCE_DIR})
 
 option(MIRVANE_SANITIZE "Build with AddressSanitizer and UndefinedBehaviorSanitizer" OFF)
@@ -65,7 +67,9 @@ endfunction()
 
 # mirvane_tests(name [WIDGETS] [FOLDERS folder...] [LINKS library...] [NEEDS target...])
 # One test program of all .cpp files in tests/ here and in the named folders' tests/. NEEDS: what the tests start or
-# load by name. Tests find data files below MIRVANE_SOURCE_DIR.
+# load by name. Tests find data files below MIRVANE_SOURCE_DIR. Who builds for release wants the programs: there they
+# wait for the target `tests`.
+add_custom_target(tests)
 function(mirvane_tests name)
     cmake_parse_arguments(ARG "WIDGETS" "" "FOLDERS;LINKS;NEEDS" ${ARGN})
     set(patterns ${CMAKE_CURRENT_SOURCE_DIR}/tests/*.cpp)
@@ -77,6 +81,10 @@ function(mirvane_tests name)
         return()
     endif()
     add_executable(${name} ${sources})
+    if(CMAKE_BUILD_TYPE STREQUAL "Release")
+        set_target_properties(${name} PROPERTIES EXCLUDE_FROM_ALL ON)
+    endif()
+    add_dependencies(tests ${name})
     set_target_properties(${name} PROPERTIES AUTOMOC ${ARG_WIDGETS})
     target_include_directories(${name} PRIVATE ${CMAKE_BINARY_DIR}/generated)
     target_link_libraries(${name} PRIVATE ${ARG_LINKS} GTest::gmock GTest::gtest_main)

@@ -1,4 +1,4 @@
-// Makes a small cube of camping gear sales and prints a crosstab of it: the way of every program that writes or reads
+// Makes a small cube of stationery sales and prints a crosstab of it: the way of every program that writes or reads
 // cubes.
 #include <cstdio>
 #include <filesystem>
@@ -21,13 +21,13 @@ enum Id : QmdsId {
     AllMeasures = 10,
     Revenue,
     AllProducts = 20,
-    Tents,
-    Lamps,
-    Boots,
-    TwoPersonTent,
-    FamilyTent,
-    GasLamp,
-    HeadLamp,
+    Notebooks,
+    Paper,
+    Cards,
+    SquaredNotebook,
+    Diary,
+    LetterPaper,
+    Envelopes,
     Year = 30,
     FirstQuarter,
     SecondQuarter,
@@ -40,25 +40,32 @@ struct Category {
     QmdsId parent;
     const char* name;
 };
-constexpr Category categories[] = {
-    {AllMeasures, Measures, 0, "All measures"},   {AllProducts, Products, 0, "All products"},
-    {Tents, Products, AllProducts, "Tents"},      {TwoPersonTent, Products, Tents, "Two-person tent"},
-    {FamilyTent, Products, Tents, "Family tent"}, {Lamps, Products, AllProducts, "Lamps"},
-    {GasLamp, Products, Lamps, "Gas lamp"},       {HeadLamp, Products, Lamps, "Head lamp"},
-    {Boots, Products, AllProducts, "Boots"},      {Year, Quarters, 0, "Year"},
-    {FirstQuarter, Quarters, Year, "Q1"},         {SecondQuarter, Quarters, Year, "Q2"},
-    {ThirdQuarter, Quarters, Year, "Q3"},         {FourthQuarter, Quarters, Year, "Q4"}};
+constexpr Category categories[] = {{AllMeasures, Measures, 0, "All measures"},
+                                   {AllProducts, Products, 0, "All products"},
+                                   {Notebooks, Products, AllProducts, "Notebooks"},
+                                   {SquaredNotebook, Products, Notebooks, "Squared notebook"},
+                                   {Diary, Products, Notebooks, "Diary"},
+                                   {Paper, Products, AllProducts, "Paper"},
+                                   {LetterPaper, Products, Paper, "Letter paper"},
+                                   {Envelopes, Products, Paper, "Envelopes"},
+                                   {Cards, Products, AllProducts, "Cards"},
+                                   {Year, Quarters, 0, "Year"},
+                                   {FirstQuarter, Quarters, Year, "Q1"},
+                                   {SecondQuarter, Quarters, Year, "Q2"},
+                                   {ThirdQuarter, Quarters, Year, "Q3"},
+                                   {FourthQuarter, Quarters, Year, "Q4"}};
 
 struct Sale {
     Id product, quarter;
     std::int32_t cents;
 };
-constexpr Sale sales[] = {
-    {TwoPersonTent, FirstQuarter, 12'000}, {TwoPersonTent, SecondQuarter, 18'950}, {FamilyTent, SecondQuarter, 12'050},
-    {FamilyTent, ThirdQuarter, 41'999},    {TwoPersonTent, FourthQuarter, 9'001},  {GasLamp, FirstQuarter, 4'500},
-    {HeadLamp, SecondQuarter, 4'000},      {GasLamp, ThirdQuarter, 1'900},         {HeadLamp, ThirdQuarter, 1'900},
-    {HeadLamp, FourthQuarter, 6'100},      {Boots, FirstQuarter, 21'000},          {Boots, SecondQuarter, 19'000},
-    {Boots, ThirdQuarter, 15'050},         {Boots, FourthQuarter, 26'000}};
+constexpr Sale sales[] = {{SquaredNotebook, FirstQuarter, 12'000}, {SquaredNotebook, SecondQuarter, 18'950},
+                          {Diary, SecondQuarter, 12'050},          {Diary, ThirdQuarter, 41'999},
+                          {SquaredNotebook, FourthQuarter, 9'001}, {LetterPaper, FirstQuarter, 4'500},
+                          {Envelopes, SecondQuarter, 4'000},       {LetterPaper, ThirdQuarter, 1'900},
+                          {Envelopes, ThirdQuarter, 1'900},        {Envelopes, FourthQuarter, 6'100},
+                          {Cards, FirstQuarter, 21'000},           {Cards, SecondQuarter, 19'000},
+                          {Cards, ThirdQuarter, 15'050},           {Cards, FourthQuarter, 26'000}};
 
 // Throws the data server's explanation when something failed.
 void check(bool done, QmdsConnection cube = 0) {
@@ -69,7 +76,7 @@ void check(bool done, QmdsConnection cube = 0) {
 }
 
 void build(QmdsClient client, const std::string& path) {
-    const QmdsConnection cube = qmdsCreate(client, path.c_str(), ("Local;" + path).c_str(), "Camping gear", nullptr, 0,
+    const QmdsConnection cube = qmdsCreate(client, path.c_str(), ("Local;" + path).c_str(), "Stationery", nullptr, 0,
                                            nullptr, nullptr, nullptr, nullptr);
     check(cube != 0);
     const auto done = [cube](QmdsStatus status) { check(status == qmds::StatusOk, cube); };

@@ -206,7 +206,7 @@ class LevelTree : public Tree, public CommandTarget {
 
 // What the shop has sold, as rows of a table.
 inline RecordTable sales(int rows) {
-    constexpr const char* Products[] = {"Thermos flask", "Summer bag", "Tarpaulin", "Pot set", "Tunnel tent"};
+    constexpr const char* Products[] = {"Cartridges", "Fountain pen", "Address book", "Blue ink", "Sketchbook"};
     RecordTable table("Sales");
     table.addColumn({.id = 1, .name = "Date", .date = "%Y-%m-%d"});
     table.addColumn({.id = 2, .name = "Product"});

@@ -134,7 +134,7 @@ class CategoryRows {
 //
 //     Savepoint savepoint(model);
 //     const LwCalcDef growth = dimension.addCalculation("Growth");   // is in the model, so that expressions can name
-//     growth.addSet("Some").addCategory(dome);                       // its sets
+//     growth.addSet("Some").addCategory(lined);                       // its sets
 //     Edit<LwCalcDef> edit(growth);
 //     edit->expression = "average ( catset ( \"Some\" ) )";
 //     edit.update();                                                 // makes the categories

@@ -1,6 +1,6 @@
 // Looks for categories by one of their texts, forth and back. There is one search at a time: a new one ends the last.
 //
-//     CategorySearch search({.text = "tent"});
+//     CategorySearch search({.text = "notebook"});
 //     LwCategory found = search.next();   // throws LwError when there is none, or no other
 #pragma once
 

@@ -3,7 +3,7 @@
 //   NumberOfStyles=1                                 Number of exceptions=1
 //   Style -1=Loud                                    Exception1=Losses, 1, 3, 0, 0, , ...
 //   [Style -Loud]                                    Exception1Range1=Loud, 0.000000000, Minimum ... up to Range5
-//   font=..., pattern=, alignment=, numformat=       Exception1Driver=Products, Tents: its dimension and code
+//   font=..., pattern=, alignment=, numformat=       Exception1Driver=Products, Notebooks: its dimension and code
 #include "client/formats/sharedlooks.h"
 
 #include <algorithm>

@@ -6,11 +6,11 @@
 // group changing fastest.
 //
 //     Explorer, owner Products, two levels; Food has no children; positions 2 and 4 are summaries
-//     position   0      1      2         3       4
-//     level 1    Outdoor ..............  Food    Products
-//     level 0    Tents  Lamps  Outdoor   joined  joined
-//     starts     2      0      0         1       1
-//     ends       0      0      1         1       2
+//     position   0          1       2           3       4
+//     level 1    Stationery ..................  Food    Products
+//     level 0    Notebooks  Paper   Stationery  joined  joined
+//     starts     2          0       0           1       1
+//     ends       0          0       1           1       2
 //
 // Nothing is stored for a position, so a million of them cost what their categories cost. Positions are those of the
 // current list unless a call names another one; a position that doesn't exist has no members, levels or texts.

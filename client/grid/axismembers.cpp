@@ -10,7 +10,7 @@ namespace grid {
 
 namespace {
 
-// The way from the top of the dimension: "/Products/Outdoor/Tents".
+// The way from the top of the dimension: "/Products/Stationery/Notebooks".
 std::string pathOf(cube::Category category) {
     std::string path;
     for (; category; category = category.parents().front()) path.insert(0, "/" + category.text(cube::Text::LongName));

@@ -6,7 +6,7 @@
 //
 //     <DataPool>
 //       <Dimension Index="0" Code="Products" LabelType="2" QMDSID="10"/>
-//       <Category Id="1" Dimension="0" Code="Outdoor" QMDSID="21"/>  <Level Id="4" Dimension="0" Code="Line"/>
+//       <Category Id="1" Dimension="0" Code="Stationery" QMDSID="21"/>  <Level Id="4" Dimension="0" Code="Line"/>
 //       <Filter Dimension="2" RefId="3"/>  <CatExp ExpId="T6"> ... </CatExp>
 //     </DataPool>
 //

@@ -22,7 +22,7 @@ std::optional<Explanation> explainCategory(const Report& report, grid::Place pla
 // The cell at the current place, else the current row's or column's heading.
 std::optional<Explanation> explainCurrent(const Report& report);
 
-// "1,234.50  (Tents.2024)"; empty when nothing is current.
+// "1,234.50  (Notebooks.2024)"; empty when nothing is current.
 std::string currentPlaceText(const Report& report);
 
 }  // namespace report

@@ -307,7 +307,7 @@ RecordTable sales() {
     for (int i = 0; i < 60; ++i) {
         const int row = table.addRow();
         table.set(row, 1, Date{2003, 4, i + 1});
-        if (i != 1) table.set(row, 2, "Tent " + std::to_string(i));
+        if (i != 1) table.set(row, 2, "Notebook " + std::to_string(i));
         table.set(row, 3, 1.5f * static_cast<float>(i));
     }
     return table;
@@ -315,7 +315,7 @@ RecordTable sales() {
 
 TEST(Grids, CopyWhatTheyShow) {
     RecordTable table = sales();
-    table.set(0, 2, std::string("Tent\twith\nrope"));  // would fill further cells
+    table.set(0, 2, std::string("Notebook\twith\nrope"));  // would fill further cells
     DataGrid grid;
     grid.setObjectName("grid");
     grid.setRows(&table);
@@ -325,7 +325,8 @@ TEST(Grids, CopyWhatTheyShow) {
     test::key("Shift+Down");
     test::key("Shift+Right");
     test::key("Ctrl+C");
-    EXPECT_EQ(utf8(QApplication::clipboard()->text()), "Day\tProduct\r\n01-Apr-2003\tTent with rope\r\n02-Apr-2003\t");
+    EXPECT_EQ(utf8(QApplication::clipboard()->text()),
+              "Day\tProduct\r\n01-Apr-2003\tNotebook with rope\r\n02-Apr-2003\t");
     test::picture(grid, "grid");
     grid.showMessage(
         "The file sales.csv can’t be read: it doesn’t exist. Choose it in the properties of the data source.");

@@ -14,7 +14,7 @@ namespace desktop {
 namespace {
 
 struct Product : Subject {
-    std::string name = "Tent", colour = "red";
+    std::string name = "Notebook", colour = "red";
     int price = 100, kind = 7;
     bool sold = false;
     int commits = 0, reverts = 0;
@@ -56,7 +56,7 @@ struct PricePage : Page {
 };
 
 struct TestSheet {
-    TestSheet() : sheet("Product - Tent", product) {
+    TestSheet() : sheet("Product - Notebook", product) {
         sheet.showName("Product &name:", product.name);
         sheet.add(new ColourPage(product), "Colour");
         sheet.add(price, "Price", [this] { return !product.sold; });

@@ -11,6 +11,7 @@
 #include <cstring>
 #include <tuple>
 
+#include "platform/sql/connectiontext.h"
 #include "platform/text/plainnumbers.h"
 #include "platform/text/text.h"
 
@@ -80,15 +81,23 @@ Type typeOf(SQLSMALLINT sqlType) {
     return ofDays ? Type::Interval : Type::Unknown;
 }
 
+std::string databaseOf(SQLHDBC connection) {
+    SQLCHAR name[32] = {};
+    SQLGetInfo(connection, SQL_DBMS_NAME, name, sizeof name, nullptr);
+    return reinterpret_cast<char*>(name);
+}
+
+// SQLite's driver lets every statement load libraries, and statements come in files from strangers, too.
+bool loadsCode(SQLHDBC connection, std::string_view statement) {
+    return toLower(statement).find("load_extension") != std::string::npos && databaseOf(connection) == "SQLite";
+}
+
 // Kinds of values that a driver calls texts, known by the name that the database gives them.
 Type typeByName(SQLHDBC connection, std::string_view name) {
     constexpr std::string_view Decimals[] = {"dec", "decimal", "money", "number"};  // of SQLite
     if (std::ranges::any_of(Decimals, [name](std::string_view one) { return equalIgnoringCase(one, name); }))
         return Type::Decimal;
-    SQLCHAR database[32] = {};
-    SQLGetInfo(connection, SQL_DBMS_NAME, database, sizeof database, nullptr);
-    const bool isInterval = name.starts_with("interval") ||
-                            (name.empty() && std::string_view(reinterpret_cast<char*>(database)) == "PostgreSQL");
+    const bool isInterval = name.starts_with("interval") || (name.empty() && databaseOf(connection) == "PostgreSQL");
     return isInterval ? Type::Interval : Type::VarChar;
 }
 
@@ -182,19 +191,6 @@ SQLCHAR* text(const std::string& from) {
     return reinterpret_cast<SQLCHAR*>(const_cast<char*>(from.c_str()));  // ODBC doesn't write there
 }
 
-// These drivers take a whole result into memory unless they are told to go on step by step.
-std::string withSteps(const std::string& connectionText) {
-    constexpr struct {
-        std::string_view driver, option, value;
-    } Drivers[] = {{"driver=sqlite", "StepAPI", "=1"}, {"driver=postgresql", "UseDeclareFetch", "=1;Fetch=1000"}};
-    std::string known = toLower(connectionText);
-    std::erase(known, '{');
-    for (const auto& [driver, option, value] : Drivers)
-        if (known.find(driver) != known.npos && known.find(toLower(option)) == known.npos)
-            return connectionText + (connectionText.ends_with(';') ? "" : ";") + std::string(option).append(value);
-    return connectionText;
-}
-
 }  // namespace
 
 bool SqlFailure::isRefusedLogin() const {
@@ -234,8 +230,9 @@ Connection::~Connection() = default;
 Result<Connection> Connection::open(const std::string& connectionText, Isolation isolation) {
     auto state = std::make_shared<State>();
     if (state->connection == SQL_NULL_HDBC) return fail(SqlFailure{"HY001", "ODBC can't be started."});
-    if (!succeeded(SQLDriverConnect(state->connection, nullptr, text(withSteps(connectionText)), SQL_NTS, nullptr, 0,
-                                    nullptr, SQL_DRIVER_NOPROMPT)))
+    const std::string sound = TRY(soundConnection(connectionText));
+    if (!succeeded(SQLDriverConnect(state->connection, nullptr, text(sound), SQL_NTS, nullptr, 0, nullptr,
+                                    SQL_DRIVER_NOPROMPT)))
         return fail(failureOf(SQL_HANDLE_DBC, state->connection));
     state->isConnected = true;
 
@@ -340,6 +337,8 @@ bool Cursor::State::bind(std::size_t longestText) {
 
 Result<Cursor> Connection::run(const std::string& statement, std::vector<std::string> parameters,
                                std::size_t longestText) {
+    if (loadsCode(state_->connection, statement))
+        return fail(SqlFailure{"42000", "The statement calls load_extension, which runs foreign code."});
     auto state = std::make_unique<Cursor::State>();
     state->connection = state_;
     if (!succeeded(SQLAllocHandle(SQL_HANDLE_STMT, state_->connection, &state->statement)))
@@ -416,34 +415,6 @@ Value Cursor::value(std::size_t row, std::size_t column) const {
         default:
             return {.isNull = false, .text = text()};
     }
-}
-
-std::vector<std::string> drivers() {
-    std::vector<std::string> names;
-    SQLHENV environment = SQL_NULL_HENV;
-    if (!succeeded(SQLAllocHandle(SQL_HANDLE_ENV, SQL_NULL_HANDLE, &environment))) return names;
-    SQLSetEnvAttr(environment, SQL_ATTR_ODBC_VERSION, reinterpret_cast<SQLPOINTER>(SQL_OV_ODBC3), 0);
-    SQLCHAR name[256];
-    SQLSMALLINT length = 0;
-    for (SQLUSMALLINT which = SQL_FETCH_FIRST;
-         succeeded(SQLDrivers(environment, which, name, sizeof name, &length, nullptr, 0, nullptr));
-         which = SQL_FETCH_NEXT)
-        names.emplace_back(reinterpret_cast<const char*>(name));
-    SQLFreeHandle(SQL_HANDLE_ENV, environment);
-    return names;
-}
-
-std::string quoted(std::string_view value, Quoted what) {
-    // The PostgreSQL driver takes the braces of a user's name for part of it, and reads a password without them as part
-    // of a web address, where "+" is a blank and "%41" a letter.
-    const std::string_view special = what == Quoted::Password ? "[]{}(),;?*=!@ +%" : "{};";
-    if (!value.empty() && value.find_first_of(special) == value.npos) return std::string(value);
-    std::string text = "{";
-    for (const char byte : value) {
-        text += byte;
-        if (byte == '}') text += byte;
-    }
-    return text + "}";
 }
 
 }  // namespace platform::sql

@@ -17,6 +17,7 @@
 #include <mutex>
 
 #include "platform/settings/settings.h"
+#include "platform/text/language.h"
 #include "platform/text/text.h"
 
 namespace platform {
@@ -409,6 +410,10 @@ std::string collationKey(std::string_view text) {
 std::optional<std::string> localeValue(std::string_view name) {
     if (auto own = IniFile("locale.ini").get("intl", name)) return own;
     return settingOf(name, [](const char* category) { return icu::Locale(userLocaleName(category).c_str()); });
+}
+
+std::string messageLanguage() {
+    return icu::Locale(userLocaleName(Words).c_str()).getLanguage();
 }
 
 std::optional<Locale> Locale::find(std::string_view name) {

@@ -147,7 +147,7 @@ TEST_F(TableFiles, TitlesAboveATableAreNoPartOfIt) {
                             {},
                             {{}, "as of", "2024-12-31"},
                             {{}, "Region", "Product", {}, "Revenue"},
-                            {{}, "North", "Tents", "*", 12.5, "late"}}};
+                            {{}, "North", "Notebooks", "*", 12.5, "late"}}};
     const TestTable list{"List", {}, {{"Code"}, {"A"}}};
     TestTable low{"Low", {}, {}};
     low.rows.resize(60);
@@ -157,7 +157,7 @@ TEST_F(TableFiles, TitlesAboveATableAreNoPartOfIt) {
     EXPECT_THAT((*openTableFile(TableFormat::Excel, path("book")))->names().value(),
                 ElementsAre("List$", "Low$", "Report$B4:F"));
     EXPECT_THAT(read(TableFormat::Excel, path("book"), "Report$B4:F"),
-                ElementsAre("Region|Product|F3|Revenue|F5", "North|Tents|*|12.5|late"));
+                ElementsAre("Region|Product|F3|Revenue|F5", "North|Notebooks|*|12.5|late"));
 }
 
 // Texts that many records hold together, and numbers in every way that Excel writes them.

@@ -51,8 +51,8 @@ struct Models : testing::Test {
 };
 
 TEST_F(Models, AreMadeFromNothing) {
-    std::ofstream(folder.file("sales.csv")) << "Day,Line,Product,Revenue\n20240102,Tents,Dome,10\n"
-                                               "20240103,Tents,Tunnel,20\n20240203,Lamps,Gas,5\n";
+    std::ofstream(folder.file("sales.csv")) << "Day,Line,Product,Revenue\n20240102,Notebooks,Lined,10\n"
+                                               "20240103,Notebooks,Sketchbook,20\n20240203,Paper,Letter,5\n";
     const Item source = model.add("DataSources", "Sales");
     source.set("LocalPath", folder.file("sales.csv"));
     source.call("Update");
@@ -80,7 +80,7 @@ TEST_F(Models, AreMadeFromNothing) {
 
     cube.call("CreateMDCFile");
     EXPECT_EQ(modelaccess::total(folder.file("sales.mdc"), "Revenue"), "35");
-    EXPECT_EQ(modelaccess::total(folder.file("sales.mdc"), "Revenue", "Products", "Tents"), "30");
+    EXPECT_EQ(modelaccess::total(folder.file("sales.mdc"), "Revenue", "Products", "Notebooks"), "30");
     EXPECT_THAT(model.names("Dimensions"), ElementsAre("Products", "Dates"));
 }
 

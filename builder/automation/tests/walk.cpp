@@ -95,7 +95,7 @@ bool Thing::has(const std::string& member) const {
 
 void Walk::open() {
     std::ofstream(folder_ + "/model.mdl", std::ios::binary) << modelText();
-    std::ofstream(folder_ + "/other.csv") << "Day,Product,Price\n20240102,Dome,1\n";
+    std::ofstream(folder_ + "/other.csv") << "Day,Product,Price\n20240102,Lined,1\n";
     const std::string before = model_;
     model_ = caller_.call(Application, "OpenModel", {folder_ + "/model.mdl"}).as<Object>()->path;
     if (things.empty() || !follow(before)) collect();

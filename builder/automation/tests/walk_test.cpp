@@ -66,8 +66,8 @@ class PackageWalk : public Walk {
             if (std::ranges::find(OfPackages, type) != OfPackages.end()) things[type] = thing;
         const std::string filters = things.at("lwBIFramewellQuery").path + "/Filters";
         const std::string filter = caller().call(filters, "Add", {}).as<Object>()->path;
-        caller().write(filter, "Name", "Tents");
-        caller().write(filter, "ExpressionText", "line = 'Tents'");
+        caller().write(filter, "Name", "Notebooks");
+        caller().write(filter, "ExpressionText", "line = 'Notebooks'");
         caller().call(filter, "Update", {});
         things["lwFilter"] = describe(filter);
         const std::string source = things.at("lwBIFramewellSource").path;

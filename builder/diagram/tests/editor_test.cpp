@@ -98,35 +98,36 @@ class EditorTest : public testing::Test {
 
 // Products are ordered by their values, so these decide on places among them.
 TEST_F(EditorTest, LinesMakeAndConnect) {
-    const LwCategory tents = category("Tents"), bags = category("Bags");
+    const LwCategory notebooks = category("Notebooks"), pens = category("Pens");
     const std::string before = model.text();
-    const QRect dome = editor.rectOf(first({"Tents", "Dome"}));
-    const QPoint space(dome.center().x(), dome.top() - 2);
+    const QRect lined = editor.rectOf(first({"Notebooks", "Lined"}));
+    const QPoint space(lined.center().x(), lined.top() - 2);
     host.cancels = true;
-    drawLine(right(first({"Tents"})), space);
+    drawLine(right(first({"Notebooks"})), space);
     EXPECT_EQ(model.text(), before);
 
     host.cancels = false;
-    drawLine(right(first({"Tents"})), space);
-    EXPECT_EQ(below(tents), "Dome,Tunnel,New,Share of tents,average ( \"Dome\" , \"Tunnel\" ),");
+    drawLine(right(first({"Notebooks"})), space);
+    EXPECT_EQ(below(notebooks), "Lined,Sketchbook,New,Share of notebooks,average ( \"Lined\" , \"Sketchbook\" ),");
     EXPECT_EQ(editor.selectedObject().name(), "New");
 
-    drawLine(right(first({"Tents"})), editor.rectOf(first({"Bags", "Summer"})).center());
-    EXPECT_EQ(below(bags), "");
-    EXPECT_EQ(below(tents), "Dome,Tunnel,New,Share of tents,average ( \"Dome\" , \"Tunnel\" ),Summer,");
+    drawLine(right(first({"Notebooks"})), editor.rectOf(first({"Pens", "Fountain"})).center());
+    EXPECT_EQ(below(pens), "");
+    EXPECT_EQ(below(notebooks),
+              "Lined,Sketchbook,New,Share of notebooks,average ( \"Lined\" , \"Sketchbook\" ),Fountain,");
 }
 
 TEST_F(EditorTest, CategoriesAreMovedByDrops) {
-    const LwCategory tents = category("Tents"), bags = category("Bags");
-    drop(left(first({"Bags", "Summer"})), editor.rectOf(first({"Tents", "Tunnel"})).center());
-    EXPECT_EQ(below(tents), "Dome,Tunnel,Summer,Share of tents,average ( \"Dome\" , \"Tunnel\" ),");
-    EXPECT_EQ(below(bags), "");
-    drop(left(first({"Bags"})), editor.rectOf(first({"Tents"})).center());
-    EXPECT_EQ(below(LwCategory(products.primaryDrillDown())), "Bags,Tents,");
+    const LwCategory notebooks = category("Notebooks"), pens = category("Pens");
+    drop(left(first({"Pens", "Fountain"})), editor.rectOf(first({"Notebooks", "Sketchbook"})).center());
+    EXPECT_EQ(below(notebooks), "Lined,Sketchbook,Fountain,Share of notebooks,average ( \"Lined\" , \"Sketchbook\" ),");
+    EXPECT_EQ(below(pens), "");
+    drop(left(first({"Pens"})), editor.rectOf(first({"Notebooks"})).center());
+    EXPECT_EQ(below(LwCategory(products.primaryDrillDown())), "Pens,Notebooks,");
     // One that can't go there keeps all where they are.
     const std::string before = model.text();
     test::answer("OK");
-    drop(left(first({"Tents"})), editor.rectOf(first({"Tents", "Dome"})).center());
+    drop(left(first({"Notebooks"})), editor.rectOf(first({"Notebooks", "Lined"})).center());
     EXPECT_EQ(model.text(), before);
 }
 
@@ -136,15 +137,15 @@ TEST_F(EditorTest, OtherDiagramsTakeWhatBelongsToTheirDimension) {
     other.unfoldTo(other.layout().pathTo(products.root()), 4);
     test::open(other, 900, 500);
     test::open(editor);
-    const LwCategory tents = category("Tents"), summer = category("Summer");
-    const QPoint onTunnel = other.rectOf(first({"Tents", "Tunnel"})).center();
-    test::drag(*editor.viewport(), left(first({"Bags", "Summer"})), *other.viewport(), onTunnel);
-    EXPECT_TRUE(summer.parents().position(tents));
+    const LwCategory notebooks = category("Notebooks"), fountain = category("Fountain");
+    const QPoint onSketchbook = other.rectOf(first({"Notebooks", "Sketchbook"})).center();
+    test::drag(*editor.viewport(), left(first({"Pens", "Fountain"})), *other.viewport(), onSketchbook);
+    EXPECT_TRUE(fountain.parents().position(notebooks));
 
     other.open(model.model.dimensions().find("Staff").root());
     const std::string before = model.text();
     editor.refresh();
-    test::drag(*editor.viewport(), left(first({"Tents"})), *other.viewport(), onTunnel);
+    test::drag(*editor.viewport(), left(first({"Notebooks"})), *other.viewport(), onSketchbook);
     EXPECT_EQ(model.text(), before);
 }
 
@@ -162,36 +163,36 @@ TEST_F(EditorTest, LevelsAreMadeAndMoved) {
 }
 
 TEST_F(EditorTest, NamesAreTypedWhereTheyStand) {
-    const LwCategory tents = category("Tents");
-    editor.select({box(tents)});
+    const LwCategory notebooks = category("Notebooks");
+    editor.select({box(notebooks)});
     editor.setFocus();
     test::key("F2");
-    test::type("Shelters");
+    test::type("Jotters");
     test::key("Return");
     test::settle();
-    EXPECT_EQ(tents.name(), "Shelters");
-    EXPECT_EQ(editor.selectedObject(), tents);
+    EXPECT_EQ(notebooks.name(), "Jotters");
+    EXPECT_EQ(editor.selectedObject(), notebooks);
 }
 
 TEST_F(EditorTest, CommandsChangeWhatIsSelected) {
-    const LwCategory dome = category("Dome"), tents = category("Tents");
-    editor.select({box(dome)});
+    const LwCategory lined = category("Lined"), notebooks = category("Notebooks");
+    editor.select({box(lined)});
     run(Exclude);
-    EXPECT_TRUE(dome.isFiltered());
+    EXPECT_TRUE(lined.isFiltered());
     run(Exclude);
-    EXPECT_FALSE(dome.isFiltered());
+    EXPECT_FALSE(lined.isFiltered());
     run(Suppress);
-    EXPECT_TRUE(dome.isSuppressed());
+    EXPECT_TRUE(lined.isSuppressed());
     run(SetDefaultCategory);
-    EXPECT_EQ(Edit<LwDimension>(products)->defaultCategory, Edit<LwCategory>(dome)->code);
+    EXPECT_EQ(Edit<LwDimension>(products)->defaultCategory, Edit<LwCategory>(lined)->code);
     run(7213);
-    EXPECT_FALSE(dome.exists());
-    EXPECT_EQ(editor.selectedObject(), tents);
+    EXPECT_FALSE(lined.exists());
+    EXPECT_EQ(editor.selectedObject(), notebooks);
     run(HideShow);
-    EXPECT_EQ(editor.layout().find(box(tents))->node.kind, NodeKind::Collapsed);
+    EXPECT_EQ(editor.layout().find(box(notebooks))->node.kind, NodeKind::Collapsed);
     model.model.backOut();
     editor.refresh();
-    EXPECT_TRUE(category("Dome"));
+    EXPECT_TRUE(category("Lined"));
 }
 
 TEST_F(EditorTest, CommandsRestWhereNothingIsShown) {
@@ -212,7 +213,7 @@ TEST_F(EditorTest, CommandsRestWhereNothingIsShown) {
 
 TEST_F(EditorTest, CommandsChangeTheDimension) {
     const LwDimension staff = model.model.dimensions().find("Staff");
-    const LwCategory works = staff.findCategory("Works"), bags = category("Bags");
+    const LwCategory works = staff.findCategory("Works"), pens = category("Pens");
     editor.open(staff.root());
     ASSERT_TRUE(editor.reveal(works));
     for (const CategoryKind kind : {CategoryKind::Parent, CategoryKind::Root}) {
@@ -232,9 +233,9 @@ TEST_F(EditorTest, CommandsChangeTheDimension) {
     editor.open(products.root(), view);
     editor.unfoldTo(editor.layout().pathTo(products.root()), 4);
     EXPECT_FALSE(isEnabled(7213));
-    editor.select({first({"Bags"})});
+    editor.select({first({"Pens"})});
     run(Apex);
-    EXPECT_EQ(Edit<LwView>(view)->apex, bags);
+    EXPECT_EQ(Edit<LwView>(view)->apex, pens);
     EXPECT_FALSE(isEnabled(Apex));
     EXPECT_FALSE(isEnabled(Exclude));
 
@@ -302,7 +303,7 @@ TEST_F(EditorTest, ViewsGetTheirStatuses) {
     editor.open(products.root(), view);
     editor.unfoldTo(editor.layout().pathTo(products.root()), 4);
     const std::pair<int, const char*> steps[] = {
-        {Summarize, "Bags"}, {Cloak, "Tunnel"}, {Suppress, "Tents"}, {Exclude, "Dome"}};
+        {Summarize, "Pens"}, {Cloak, "Sketchbook"}, {Suppress, "Notebooks"}, {Exclude, "Lined"}};
     for (const auto& [id, code] : steps) {
         editor.select({box(category(code))});
         for (const desktop::Handler& handler : editor.handlers())
@@ -313,8 +314,8 @@ TEST_F(EditorTest, ViewsGetTheirStatuses) {
             }
     }
     test::picture(editor, "diagram-view");
-    EXPECT_EQ(view.status(category("Bags")), ViewStatus::Summarized);
-    EXPECT_EQ(view.status(category("Dome")), ViewStatus::Filtered);
+    EXPECT_EQ(view.status(category("Pens")), ViewStatus::Summarized);
+    EXPECT_EQ(view.status(category("Lined")), ViewStatus::Filtered);
 }
 
 }  // namespace

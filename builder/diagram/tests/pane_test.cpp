@@ -50,13 +50,13 @@ class PaneTest : public testing::Test {
 };
 
 TEST_F(PaneTest, IsSelectedAndFoldedWithTheMouse) {
-    const BoxName path = box({"By Products"}), tents = box({"By Products", "Tents"});
+    const BoxName path = box({"By Products"}), notebooks = box({"By Products", "Notebooks"});
     test::picture(pane, "diagram-pane");
-    click(tents);
-    EXPECT_THAT(selected(), ElementsAre("Tents"));
+    click(notebooks);
+    EXPECT_THAT(selected(), ElementsAre("Notebooks"));
     click(box({"Favourites"}), Qt::ShiftModifier);
-    EXPECT_THAT(selected(), ElementsAre("Tents", "Favourites"));
-    click(tents, Qt::ShiftModifier);
+    EXPECT_THAT(selected(), ElementsAre("Notebooks", "Favourites"));
+    click(notebooks, Qt::ShiftModifier);
     EXPECT_THAT(selected(), ElementsAre("Favourites"));
 
     const auto clickSign = [&] {
@@ -64,10 +64,10 @@ TEST_F(PaneTest, IsSelectedAndFoldedWithTheMouse) {
         test::click(*pane.viewport(), sign.center());
     };
     clickSign();
-    EXPECT_FALSE(pane.layout().find(tents));
+    EXPECT_FALSE(pane.layout().find(notebooks));
     EXPECT_THAT(selected(), ElementsAre("Favourites"));
     clickSign();
-    EXPECT_TRUE(pane.layout().find(tents));
+    EXPECT_TRUE(pane.layout().find(notebooks));
 }
 
 TEST_F(PaneTest, CanBeUsedWithTheKeyboardAlone) {
@@ -77,24 +77,24 @@ TEST_F(PaneTest, CanBeUsedWithTheKeyboardAlone) {
         test::key(key);
         way.push_back(pane.selectedObject().name());
     }
-    EXPECT_THAT(way, ElementsAre("Products", "By Products", "Tents", "Bags", "Tents", "Line", "By Products"));
+    EXPECT_THAT(way, ElementsAre("Products", "By Products", "Notebooks", "Pens", "Notebooks", "Line", "By Products"));
 }
 
 TEST_F(PaneTest, LooksTheSameAfterStepsBack) {
-    const BoxName tents = box({"By Products", "Tents"});
-    pane.setFolded(tents, false);
-    pane.select({box({"By Products", "Tents", "Tunnel"})});
+    const BoxName notebooks = box({"By Products", "Notebooks"});
+    pane.setFolded(notebooks, false);
+    pane.select({box({"By Products", "Notebooks", "Sketchbook"})});
     const QRect place = pane.rectOf(pane.selection().front());
     model.model.checkpoint();
-    products.findCategory("Dome").remove();
+    products.findCategory("Lined").remove();
     pane.refresh();
-    EXPECT_THAT(selected(), ElementsAre("Tunnel"));
+    EXPECT_THAT(selected(), ElementsAre("Sketchbook"));
     model.model.backOut();
     pane.refresh();
-    EXPECT_THAT(selected(), ElementsAre("Tunnel"));
+    EXPECT_THAT(selected(), ElementsAre("Sketchbook"));
     EXPECT_EQ(pane.rectOf(pane.selection().front()), place);
-    EXPECT_TRUE(pane.reveal(products.findCategory("Summer")));
-    EXPECT_THAT(selected(), ElementsAre("Summer"));
+    EXPECT_TRUE(pane.reveal(products.findCategory("Fountain")));
+    EXPECT_THAT(selected(), ElementsAre("Fountain"));
 }
 
 // The window hears of a change more than once.
@@ -103,7 +103,7 @@ TEST_F(PaneTest, KeepsWhatIsSelectedInItsPlace) {
     ASSERT_TRUE(pane.reveal(products.findCategory("Blue")));
     test::settle();
     const QPoint place = pane.rectOf(pane.selection().front()).topLeft();
-    products.findCategory("Dome").remove();
+    products.findCategory("Lined").remove();
     pane.refresh();
     pane.refresh();
     EXPECT_EQ(pane.rectOf(pane.selection().front()).topLeft(), place);
@@ -111,16 +111,16 @@ TEST_F(PaneTest, KeepsWhatIsSelectedInItsPlace) {
 
 // Any change can make calculated categories, as their definitions say.
 TEST_F(PaneTest, KnowsWhereBoxesAreAfterCategoriesWereCalculated) {
-    const auto shown = [&] { return box({"By Products", "Tents"}); };
+    const auto shown = [&] { return box({"By Products", "Notebooks"}); };
     pane.setFolded(shown(), false);
     const std::uint32_t before = pane.layout().find(shown())->node.breadth;
-    products.findCategory("Summer").rename("Winter");
+    products.findCategory("Fountain").rename("Ballpoint");
     pane.refresh();
     EXPECT_EQ(pane.layout().find(shown())->node.breadth, before + 1);
-    ASSERT_TRUE(pane.reveal(products.findCategory("Tunnel")));
+    ASSERT_TRUE(pane.reveal(products.findCategory("Sketchbook")));
     pane.select({});
-    click(box({"By Products", "Tents", "Tunnel"}));
-    EXPECT_THAT(selected(), ElementsAre("Tunnel"));
+    click(box({"By Products", "Notebooks", "Sketchbook"}));
+    EXPECT_THAT(selected(), ElementsAre("Sketchbook"));
 }
 
 TEST_F(PaneTest, WhatIsSelectedCanBeDraggedAway) {
@@ -133,9 +133,9 @@ TEST_F(PaneTest, WhatIsSelectedCanBeDraggedAway) {
     } taker;
     test::open(taker, 200, 100);
     test::open(pane);
-    test::drag(*pane.viewport(), pane.rectOf(box({"By Products", "Tents"})).center(), taker, {10, 10});
+    test::drag(*pane.viewport(), pane.rectOf(box({"By Products", "Notebooks"})).center(), taker, {10, 10});
     ASSERT_EQ(taker.taken.size(), 1u);
-    EXPECT_EQ(taker.taken.front().name(), "Tents");
+    EXPECT_EQ(taker.taken.front().name(), "Notebooks");
 }
 
 }  // namespace

@@ -45,9 +45,9 @@ TEST_F(Lists, LeaveOutTheViewsThatAllDimensionsHave) {
     const LwDimension products = model.dimensions().find("Products");
     EXPECT_TRUE(ownViews(products).empty());
     Edit<LwView> view = products.newView();
-    view->name = "Tents only";
+    view->name = "Notebooks only";
     view.update();
-    EXPECT_THAT(names(ownViews(products)), ElementsAre("Tents only"));
+    EXPECT_THAT(names(ownViews(products)), ElementsAre("Notebooks only"));
 }
 
 TEST_F(Lists, MakeMeasuresOfColumns) {

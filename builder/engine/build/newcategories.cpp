@@ -13,7 +13,7 @@ using Fate = CategoryFinder::Fate;
 
 constexpr std::uint32_t MadeNow = 2, UsedNow = 1;  // generation states
 
-// "Camping, Tents": from a category up to the root, without it.
+// "Stationery, Notebooks": from a category up to the root, without it.
 std::string pathOf(Ref<Category> category) {
     std::string path;
     for (; category && category->kind != CategoryKind::Root; category = CategoryParent(category)) {

@@ -243,7 +243,7 @@ void readSpecial(Reader& reader) {
     readSpecialStatement(reader, Form, head, place);
 }
 
-// Level 2 Code "Bikes": below the last category of the depth above.
+// Level 2 Code "Notebooks": below the last category of the depth above.
 void readByDepth(Reader& reader) {
     const std::uint64_t depth = reader.number();
     Place place;

@@ -1,7 +1,7 @@
 // Expressions in text models. Double quotes hold references to objects, single quotes texts; two that touch are one
 // with a quote between, as the printer writes it.
 //
-// A reference is a name, with "@" also its kind and the object's id: "Bikes@Category@117", "Revenue@105".
+// A reference is a name, with "@" also its kind and the object's id: "Notebooks@Category@117", "Revenue@105".
 #pragma once
 
 #include "builder/engine/expr/calculation.h"

@@ -32,7 +32,7 @@ TEST(Figures, AreThoseThatWereWritten) {
     }
     generateCategories(shop.model);
     const LwDimension products = shop.model.dimensions()[0];
-    store(Edit<LwCalcDef>(products.addCalculation("Ratio")), "\"Dome\" / \"Tunnel\"");
+    store(Edit<LwCalcDef>(products.addCalculation("Ratio")), "\"Lined\" / \"Sketchbook\"");
     buildCubes(shop.model);
 
     const std::string path = shop.sales.file();
@@ -41,7 +41,7 @@ TEST(Figures, AreThoseThatWereWritten) {
     EXPECT_EQ(total(path, "Large", "Stores", "Dallas"), "0");
     EXPECT_EQ(total(path, "Net"), "24");  // 10, 20, 5 and 7 give 6, 11, 3 and 4
     std::string ratio;
-    for (const LwCategory& category : products.findCategory("Tents").children())
+    for (const LwCategory& category : products.findCategory("Notebooks").children())
         if (category.isCalculated()) ratio = Edit<LwCategory>(category)->code;
     EXPECT_EQ(total(path, "Revenue", "Products", ratio.c_str()), "0.85");
 }

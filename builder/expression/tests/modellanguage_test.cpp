@@ -55,7 +55,7 @@ struct Everything : testing::Test {
     ModelLanguage measure{LwExpression(margin)};
     LwColumn doubled = test.model.sources().find("Sales").columns().find("Double");
     ModelLanguage column{LwExpression(doubled)};
-    ModelLanguage category{LwExpression(products.findCategory("Share of tents"))};
+    ModelLanguage category{LwExpression(products.findCategory("Share of notebooks"))};
     ModelLanguage definition{LwExpression(products.calculations().find("Growth"))};
 };
 
@@ -121,9 +121,9 @@ std::string write(ExpressionLanguage& language, std::mt19937& random, const std:
 
 // Codes tell categories apart, labels may not.
 TEST_F(Everything, RefusesNamesOfSeveralThings) {
-    for (const char* code : {"Dome", "Tunnel"}) products.findCategory(code).rename("Tent");
-    EXPECT_EQ(faults(category, R"("Tent" / "Dome")"), "[\"Tent\"]3");
-    EXPECT_EQ(faults(category, R"("Summer" / "Dome")"), "");
+    for (const char* code : {"Lined", "Sketchbook"}) products.findCategory(code).rename("Notebook");
+    EXPECT_EQ(faults(category, R"("Notebook" / "Lined")"), "[\"Notebook\"]3");
+    EXPECT_EQ(faults(category, R"("Fountain" / "Lined")"), "");
 }
 
 // Whatever bytes are typed, the words lie in the text one behind the other.
@@ -208,7 +208,7 @@ TEST_F(Everything, TakesAllThatItOffers) {
     unsigned complete = 0;
     for (unsigned i = 0; i < Expressions && !HasFailure(); ++i) {
         ModelLanguage& language = *languages[i % 4];
-        const std::string text = write(language, random, "Dome");
+        const std::string text = write(language, random, "Lined");
         if (text.empty()) continue;
         ++complete;
         marksUnknownWord(language, text, random);
@@ -216,7 +216,7 @@ TEST_F(Everything, TakesAllThatItOffers) {
         if (&language == &definition) continue;
         EXPECT_NO_THROW(language.verify(text)) << text;
         const std::string printed = &language == &measure    ? stored(margin, text)
-                                    : &language == &category ? stored(products.findCategory("Share of tents"), text)
+                                    : &language == &category ? stored(products.findCategory("Share of notebooks"), text)
                                                              : stored(doubled, text);
         EXPECT_EQ(meaningOf(language, printed), meaningOf(language, text)) << text << "\n" << printed;
     }

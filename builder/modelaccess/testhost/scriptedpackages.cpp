@@ -22,8 +22,8 @@ void ScriptedPackages::useDatabase(const std::string& path) {
     connection_ = platform::sql::sqliteFile(
         path,
         "create table t (line text, color text, product text, year text, month text, revenue double, pieces int);"
-        "insert into t values ('Tents', 'red', 'Dome', '20240101', '20240101', 10.25, 1),"
-        "('Tents', 'blue', 'Tunnel', '20240101', '20240201', 20.5, 2), ('Lamps', 'red', 'Gas', '20240101', "
+        "insert into t values ('Notebooks', 'red', 'Lined', '20240101', '20240101', 10.25, 1),"
+        "('Notebooks', 'blue', 'Sketchbook', '20240101', '20240201', 20.5, 2), ('Paper', 'red', 'Letter', '20240101', "
         "'20240201', 5, 3)");
 }
 

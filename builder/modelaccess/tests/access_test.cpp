@@ -20,21 +20,21 @@ TEST(Access, ListsGiveTheModelInItsOrder) {
     EXPECT_THAT(names(model.measures()), ElementsAre("Margin", "Revenue", "Cost", "Figures", "Lines", "Stock", "Mean"));
     EXPECT_THAT(names(model.measures().find("Figures").measures()), ElementsAre("Cost"));
     EXPECT_THAT(names(model.sources().find("Orders").columns()), ElementsAre("Quantity"));
-    EXPECT_THAT(names(model.cubes().find("By line").cubes()), ElementsAre("Tents only"));
+    EXPECT_THAT(names(model.cubes().find("By line").cubes()), ElementsAre("Notebooks only"));
     EXPECT_THAT(names(model.currencies()), ElementsAre("Dollar", "Franken", "Mark"));
 
     const LwDimension products = model.dimensions().find("Products");
     EXPECT_THAT(names(products.drillDowns()), ElementsAre("By Product", "By Products"));
     EXPECT_THAT(names(products.levels()), ElementsAre("Line", "Product", "Colour"));
-    EXPECT_THAT(names(products.views()), ElementsAre("All Categories", "Omit Dimension", "Only tents"));
+    EXPECT_THAT(names(products.views()), ElementsAre("All Categories", "Omit Dimension", "Only notebooks"));
     EXPECT_THAT(names(products.calculations().find("Growth").sets().find("Some").categories()),
-                ElementsAre("Dome", "Tunnel"));
-    const LwCategory tents = products.levels().find("Line").categories().find("Tents");
-    EXPECT_THAT(names(tents.children()), ElementsAre("Dome", "Tunnel", "Share of tents"));
-    EXPECT_THAT(names(tents.children().find("Dome").parents()), ElementsAre("Tents", "Red", "Favourites"));
-    EXPECT_EQ(tents.children()[1].name(), "Tunnel");
-    EXPECT_FALSE(tents.children()[3]);
-    EXPECT_EQ(tents.children().position(tents.children().find("Tunnel")), 1u);
+                ElementsAre("Lined", "Sketchbook"));
+    const LwCategory notebooks = products.levels().find("Line").categories().find("Notebooks");
+    EXPECT_THAT(names(notebooks.children()), ElementsAre("Lined", "Sketchbook", "Share of notebooks"));
+    EXPECT_THAT(names(notebooks.children().find("Lined").parents()), ElementsAre("Notebooks", "Red", "Favourites"));
+    EXPECT_EQ(notebooks.children()[1].name(), "Sketchbook");
+    EXPECT_FALSE(notebooks.children()[3]);
+    EXPECT_EQ(notebooks.children().position(notebooks.children().find("Sketchbook")), 1u);
 }
 
 TEST(Access, AnObjectsKindIsWhatItIsNow) {
@@ -243,7 +243,7 @@ TEST(Access, NoticesNameJustWhatChanged) {
     TestModel test;
     const LwDimension products = test.model.dimensions().find("Products");
     const LwMeasure revenue = test.model.measures().find("Revenue");
-    const LwCategory dome = products.findCategory("Dome"), summer = products.findCategory("Summer");
+    const LwCategory lined = products.findCategory("Lined"), fountain = products.findCategory("Fountain");
     const auto told = [&](auto work) {
         test.host.changes.clear();
         work();
@@ -262,9 +262,9 @@ TEST(Access, NoticesNameJustWhatChanged) {
     };
     EXPECT_EQ(told([&] { revenue.describe("sold"); }), "changed Revenue, ");
     EXPECT_EQ(told([&] { revenue.describe("sold"); }), "");
-    EXPECT_EQ(told([&] { dome.moveBelow(products.findCategory("Bags")); }),
-              "changed Tents, changed Bags, moved Dome, ");
-    EXPECT_EQ(told([&] { summer.remove(); }), "deleted it, ");
+    EXPECT_EQ(told([&] { lined.moveBelow(products.findCategory("Pens")); }),
+              "changed Notebooks, changed Pens, moved Lined, ");
+    EXPECT_EQ(told([&] { fountain.remove(); }), "deleted it, ");
     EXPECT_EQ(told([&] { products.moveTo(0); }), "moved Products, ");
     EXPECT_EQ(told([&] {
                   const Savepoint savepoint(test.model);
@@ -335,7 +335,7 @@ TEST(Access, NamesInAnyScriptComeBackAndLongOnesAreCutBetweenCharacters) {
                                 products.levels()[0],
                                 products.drillDowns()[0],
                                 products.views()[2],
-                                products.findCategory("Tents"),
+                                products.findCategory("Notebooks"),
                                 products.specials()[0],
                                 products.calculations()[0],
                                 products.calculations()[0].sets()[0],
@@ -361,15 +361,15 @@ TEST(Access, NamesInAnyScriptComeBackAndLongOnesAreCutBetweenCharacters) {
 TEST(Access, HandlesFollowTheirObjects) {
     const TestModel test;
     const LwDimension products = test.model.dimensions().find("Products");
-    const LwCategory dome = products.findCategory("Dome");
+    const LwCategory lined = products.findCategory("Lined");
     {
         const Savepoint savepoint(test.model);
-        dome.remove();
-        EXPECT_FALSE(dome.exists());
+        lined.remove();
+        EXPECT_FALSE(lined.exists());
     }
-    EXPECT_EQ(dome.name(), "Dome");  // undone, it is back
-    dome.moveBelow(products.findCategory("Bags"));
-    EXPECT_EQ(products.findCategory("Dome"), dome);
+    EXPECT_EQ(lined.name(), "Lined");  // undone, it is back
+    lined.moveBelow(products.findCategory("Pens"));
+    EXPECT_EQ(products.findCategory("Lined"), lined);
     for (int place = 0; place < 3; ++place) {
         products.moveTo(place);
         EXPECT_EQ(test.model.dimensions()[place], products);
@@ -379,7 +379,7 @@ TEST(Access, HandlesFollowTheirObjects) {
     all[2].moveBefore(all[0]);
     all[2].moveAfter(all[0]);
     EXPECT_EQ(test.model.dimensions().all(), (std::vector{all[0], all[2], all[1]}));
-    EXPECT_EQ(failureOf([&] { all[0].moveAfter(dome); }).number, MessageId::ObjectNotFound);
+    EXPECT_EQ(failureOf([&] { all[0].moveAfter(lined); }).number, MessageId::ObjectNotFound);
     EXPECT_EQ(failureOf([&] { Edit<LwMeasure>{LwMeasure(products)}; }).number, MessageId::ObjectNotFound);
     EXPECT_FALSE(test.model.find(999'999));
     const LwError gone = failureOf([&] {
@@ -405,7 +405,7 @@ TEST(Access, WhatFitsNowhereIsRefused) {
          },
          MessageId::OnlyWithinDimension},
         {[&] {
-             Edit<LwView> edit(products.views().find("Only tents"));
+             Edit<LwView> edit(products.views().find("Only notebooks"));
              edit->apex = works;
              edit.update();
          },

@@ -16,23 +16,23 @@ class Categories : public testing::Test {
 
     TestModel test;
     LwDimension products = test.model.dimensions().find("Products");
-    LwCategory tents = category("Tents"), dome = category("Dome"), bags = category("Bags");
+    LwCategory notebooks = category("Notebooks"), lined = category("Lined"), pens = category("Pens");
 };
 
 TEST_F(Categories, AreMadeWithWhatWasChosen) {
-    Edit<LwCategory> edit = tents.newCategory(products.levels().find("Product"), category("Tunnel"));
-    edit->label = "Igloo";
+    Edit<LwCategory> edit = notebooks.newCategory(products.levels().find("Product"), category("Sketchbook"));
+    edit->label = "Pocket";
     edit->shortName = "I";
-    edit->statuses = {{products.views().find("Only tents"), ViewStatus::Suppressed}};
-    const LwCategory igloo = edit.update();
-    EXPECT_THAT(names(tents.children()), testing::Contains("Igloo"));
-    EXPECT_EQ(igloo.level().name(), "Product");
-    EXPECT_EQ(igloo.dimension(), products);
-    EXPECT_EQ(products.views().find("Only tents").status(igloo), ViewStatus::Suppressed);
+    edit->statuses = {{products.views().find("Only notebooks"), ViewStatus::Suppressed}};
+    const LwCategory pocket = edit.update();
+    EXPECT_THAT(names(notebooks.children()), testing::Contains("Pocket"));
+    EXPECT_EQ(pocket.level().name(), "Product");
+    EXPECT_EQ(pocket.dimension(), products);
+    EXPECT_EQ(products.views().find("Only notebooks").status(pocket), ViewStatus::Suppressed);
     EXPECT_FALSE(edit->code.empty());
 
-    Edit<LwCategory> twin = tents.newCategory(products.levels().find("Product"));
-    twin->code = "Dome";
+    Edit<LwCategory> twin = notebooks.newCategory(products.levels().find("Product"));
+    twin->code = "Lined";
     const std::string before = test.text();
     const LwError refused = failureOf([&] { twin.update(); });
     EXPECT_EQ(refused.number, MessageId::CategoryCodeTaken);
@@ -40,18 +40,18 @@ TEST_F(Categories, AreMadeWithWhatWasChosen) {
 }
 
 TEST_F(Categories, MoveAsAWhole) {
-    dome.moveBelow(bags);
-    EXPECT_EQ(dome.parent(), bags);
-    dome.moveBelow(tents, category("Tunnel"));
-    EXPECT_EQ(dome.parent(), tents);
-    EXPECT_NE(dome.canMoveBelow(category("Tunnel")), MessageId::None);
-    EXPECT_EQ(dome.canMoveBelow(bags), MessageId::None);
-    EXPECT_THAT(failureOf([&] { tents.moveToLevel(products.levels().find("Colour")); }).text, HasSubstr("LW"));
+    lined.moveBelow(pens);
+    EXPECT_EQ(lined.parent(), pens);
+    lined.moveBelow(notebooks, category("Sketchbook"));
+    EXPECT_EQ(lined.parent(), notebooks);
+    EXPECT_NE(lined.canMoveBelow(category("Sketchbook")), MessageId::None);
+    EXPECT_EQ(lined.canMoveBelow(pens), MessageId::None);
+    EXPECT_THAT(failureOf([&] { notebooks.moveToLevel(products.levels().find("Colour")); }).text, HasSubstr("LW"));
 
     const LwCategory favourites = products.specials()[0];
-    favourites.connect(category("Tunnel"));
+    favourites.connect(category("Sketchbook"));
     EXPECT_EQ(favourites.children().count(), 3u);
-    favourites.removeMember(category("Tunnel"));
+    favourites.removeMember(category("Sketchbook"));
     EXPECT_EQ(favourites.children().count(), 2u);
 }
 
@@ -65,40 +65,40 @@ TEST_F(Categories, SpecialsMoveAmongThemselves) {
     inner.moveBelow(two);
     EXPECT_EQ(inner.parents().all(), std::vector{two});
     EXPECT_EQ(failureOf([&] { two.moveBelow(inner); }).number, MessageId::ConnectOnlyToAncestor);
-    EXPECT_EQ(failureOf([&] { two.moveBelow(tents); }).number, MessageId::OperationNotAllowed);
+    EXPECT_EQ(failureOf([&] { two.moveBelow(notebooks); }).number, MessageId::OperationNotAllowed);
     inner.moveBelow(products.root(), one);
     EXPECT_EQ(inner.parents().all(), std::vector{products.root()});
-    dome.moveBelow(two);
-    EXPECT_EQ(dome.parent(), tents);
-    EXPECT_EQ(two.children().all(), std::vector{dome});
+    lined.moveBelow(two);
+    EXPECT_EQ(lined.parent(), notebooks);
+    EXPECT_EQ(two.children().all(), std::vector{lined});
 }
 
 TEST_F(Categories, HaveStatesThatHoldInAllCubes) {
-    const LwCategory summer = category("Summer");
-    summer.setSuppressed(true);
-    EXPECT_TRUE(summer.isSuppressed());
-    EXPECT_EQ(failureOf([&] { tents.setSuppressed(true); }).number, MessageId::SuppressedWithPartition);
-    summer.setFiltered(true);
-    EXPECT_TRUE(summer.isFiltered());
+    const LwCategory fountain = category("Fountain");
+    fountain.setSuppressed(true);
+    EXPECT_TRUE(fountain.isSuppressed());
+    EXPECT_EQ(failureOf([&] { notebooks.setSuppressed(true); }).number, MessageId::SuppressedWithPartition);
+    fountain.setFiltered(true);
+    EXPECT_TRUE(fountain.isFiltered());
 
     const LwCategory works = test.model.dimensions().find("Staff").findCategory("Works");
     EXPECT_TRUE(works.canChangeSubdimension());
     works.endSubdimension();
     EXPECT_EQ(works.categoryKind(), CategoryKind::Parent);
-    EXPECT_FALSE(tents.canChangeSubdimension());  // drill paths meet below it
-    EXPECT_EQ(dome.depth(products.primaryDrillDown()), 3u);
+    EXPECT_FALSE(notebooks.canChangeSubdimension());  // drill paths meet below it
+    EXPECT_EQ(lined.depth(products.primaryDrillDown()), 3u);
 }
 
 TEST_F(Categories, CalculationsSayWhatIsWrong) {
-    Edit<LwCategory> edit = tents.newCategory(products.levels().find("Product"));
+    Edit<LwCategory> edit = notebooks.newCategory(products.levels().find("Product"));
     edit->label = "Ratio";
-    edit->expression = "\"Dome\" / ";
+    edit->expression = "\"Lined\" / ";
     EXPECT_FALSE(failureOf([&] { edit.verify(); }).text.empty());
-    edit->expression = "\"Dome\" / \"Tunnel\"";
+    edit->expression = "\"Lined\" / \"Sketchbook\"";
     const LwCategory ratio = edit.update();
     EXPECT_TRUE(ratio.isCalculated());
     EXPECT_TRUE(ratio.canChangeCalculation());
-    EXPECT_EQ(edit->expression, "\"Dome\" / \"Tunnel\"");
+    EXPECT_EQ(edit->expression, "\"Lined\" / \"Sketchbook\"");
     EXPECT_FALSE(edit->format.empty());  // the one that fits the calculation
 
     edit->format = "0.0";
@@ -123,11 +123,11 @@ TEST_F(Categories, DefinitionsMakeThemFromSets) {
         Edit<LwCalcDef> edit(mean);
         edit->expression = "average ( catset ( \"Both\" ) )";
         EXPECT_EQ(failureOf([&] { edit.update(); }).number, MessageId::CategorySetEmpty);
-        set.addCategory(dome);
-        set.addCategory(category("Tunnel"));
-        set.moveCategory(category("Tunnel"), 0);
-        EXPECT_THAT(names(set.categories()), ElementsAre("Tunnel", "Dome"));
-        unused.addCategory(dome);
+        set.addCategory(lined);
+        set.addCategory(category("Sketchbook"));
+        set.moveCategory(category("Sketchbook"), 0);
+        EXPECT_THAT(names(set.categories()), ElementsAre("Sketchbook", "Lined"));
+        unused.addCategory(lined);
         edit.update();
         mean.removeUnreferencedSets();
         EXPECT_THAT(names(mean.sets()), ElementsAre("Both"));
@@ -140,12 +140,12 @@ TEST_F(Categories, DefinitionsMakeThemFromSets) {
 
 TEST_F(Categories, WalksTellTheTree) {
     std::string tree;
-    for (const CategoryRow& row : tents.walk())
+    for (const CategoryRow& row : notebooks.walk())
         tree += std::string(row.depth, ' ') + std::string(row.name()) + (row.calculated ? " *\n" : "\n");
-    EXPECT_EQ(tree, " Dome\n Tunnel\n Share of tents *\n");
+    EXPECT_EQ(tree, " Lined\n Sketchbook\n Share of notebooks *\n");
     std::vector<std::string> from;
-    for (const CategoryRow& row : tents.rows(1)) from.emplace_back(row.code);
-    EXPECT_THAT(from, ElementsAre("Tunnel", "Share of tents"));
+    for (const CategoryRow& row : notebooks.rows(1)) from.emplace_back(row.code);
+    EXPECT_THAT(from, ElementsAre("Sketchbook", "Share of notebooks"));
 }
 
 TEST_F(Categories, AreFoundForthAndBack) {
@@ -159,27 +159,27 @@ TEST_F(Categories, AreFoundForthAndBack) {
     });
     EXPECT_EQ(end.number, MessageId::SearchFinished);
     EXPECT_THAT(end.text, HasSubstr("'t'"));
-    CategorySearch whole({.text = "tent", .match = CategorySearch::Match::Whole});
+    CategorySearch whole({.text = "notebook", .match = CategorySearch::Match::Whole});
     EXPECT_EQ(failureOf([&] { whole.next(); }).number, MessageId::SearchFoundNothing);
-    CategorySearch wildcards({.text = "tu*l", .match = CategorySearch::Match::Wildcards, .dimension = products});
-    EXPECT_EQ(wildcards.next().name(), "Tunnel");
+    CategorySearch wildcards({.text = "sk*k", .match = CategorySearch::Match::Wildcards, .dimension = products});
+    EXPECT_EQ(wildcards.next().name(), "Sketchbook");
     EXPECT_EQ(failureOf([&] { wildcards.next(); }).number, MessageId::SearchFinished);
 }
 
 TEST_F(Categories, AllocationsChangeOnlyWhereTheyDiffer) {
     const LwMeasure cost = test.model.measures().find("Cost"), revenue = test.model.measures().find("Revenue");
-    EXPECT_EQ(allocation(tents, cost), (Allocation{cost, AllocationType::Allocate, revenue}));
-    EXPECT_EQ(allocationText(tents, allocation(tents, cost)), "Revenue");
+    EXPECT_EQ(allocation(notebooks, cost), (Allocation{cost, AllocationType::Allocate, revenue}));
+    EXPECT_EQ(allocationText(notebooks, allocation(notebooks, cost)), "Revenue");
     EXPECT_EQ(allocationText(products, {cost}), "Constant (default)");
-    EXPECT_THAT(allocationChoices(tents, cost), testing::Not(testing::Contains(cost)));
+    EXPECT_THAT(allocationChoices(notebooks, cost), testing::Not(testing::Contains(cost)));
     test.host.changes.clear();
-    setAllocations(tents, allocations(tents));
+    setAllocations(notebooks, allocations(notebooks));
     EXPECT_THAT(test.host.changes, IsEmpty());
     const Allocation wanted{cost, AllocationType::Allocate, revenue};
     setAllocation(products, wanted);
     EXPECT_EQ(allocation(products, cost), wanted);
     const std::string before = test.text();
-    EXPECT_EQ(failureOf([&] { setAllocation(dome, wanted); }).number, MessageId::OperationNotAllowed);
+    EXPECT_EQ(failureOf([&] { setAllocation(lined, wanted); }).number, MessageId::OperationNotAllowed);
     EXPECT_EQ(test.text(), before);
 }
 

@@ -28,24 +28,24 @@ TEST(Cubes, OfAGroupAreOneForEachCategory) {
     generateCategories(shop.model);
     const LwCube lines = shop.group();
     EXPECT_TRUE(lines.isGroup());
-    EXPECT_THAT(names(lines.cubes()), ElementsAre("Tents", "Lamps"));
+    EXPECT_THAT(names(lines.cubes()), ElementsAre("Notebooks", "Paper"));
     buildCubes(shop.model);
-    const LwCube tents = lines.cubes()[0];
-    EXPECT_EQ(total(tents.file(), "Revenue"), "37") << tents.file();
-    EXPECT_EQ(tents.group(), lines);
-    EXPECT_EQ(tents.category().name(), "Tents");
+    const LwCube notebooks = lines.cubes()[0];
+    EXPECT_EQ(total(notebooks.file(), "Revenue"), "37") << notebooks.file();
+    EXPECT_EQ(notebooks.group(), lines);
+    EXPECT_EQ(notebooks.category().name(), "Notebooks");
 
     // What its group says holds for a member, too.
-    EXPECT_TRUE(tents.has("MeasureName"));
-    EXPECT_FALSE(tents.has("CompressMDC"));
+    EXPECT_TRUE(notebooks.has("MeasureName"));
+    EXPECT_FALSE(notebooks.has("CompressMDC"));
     EXPECT_FALSE(shop.sales.has("GroupLevel"));
-    Edit<LwCube> edit(tents);
+    Edit<LwCube> edit(notebooks);
     edit->compress = true;
     EXPECT_EQ(failureOf([&] { edit.update(); }).number, MessageId::OperationNotAllowed);
     Edit<LwCube> single(shop.sales);
     single->group.timePartitioned = true;
     EXPECT_EQ(failureOf([&] { single.update(); }).number, MessageId::OperationNotAllowed);
-    EXPECT_EQ(failureOf([&] { tents.remove(); }).number, MessageId::CannotDeleteMemberCube);
+    EXPECT_EQ(failureOf([&] { notebooks.remove(); }).number, MessageId::CannotDeleteMemberCube);
 }
 
 TEST(Cubes, ShowWhatTheirSubsetSays) {
@@ -133,7 +133,7 @@ TEST(Cubes, KeepTheirFilesNamesAsPeopleTypeThem) {
 TEST(Runs, FindWhatIsWrong) {
     Sales shop;
     EXPECT_TRUE(checkModel(shop.model).empty());
-    shop.write("Sales.csv", "Line,Product,Shop,Revenue\nTents,Dome,Boston,10\n");
+    shop.write("Sales.csv", "Line,Product,Shop,Revenue\nNotebooks,Lined,Boston,10\n");
     const std::vector<CheckLine> lines = checkModel(shop.model);
     ASSERT_FALSE(lines.empty());
     EXPECT_TRUE(lines[0].isError);
@@ -156,15 +156,15 @@ TEST(Runs, BringBuiltCubesUpToDate) {
     Sales shop;
     const LwCube second = shop.cube("Second");
     buildCubes(shop.model);
-    shop.model.dimensions().find("Products").findCategory("Tents").rename("Shelters");
+    shop.model.dimensions().find("Products").findCategory("Notebooks").rename("Jotters");
     shop.write("Sales.csv", std::string(Sales::Rows) + "Boats,Canoe,Boston,1\n");
     updateCubes(shop.model);
     for (const LwCube& cube : {shop.sales, second}) {
-        EXPECT_EQ(total(cube.file(), "Revenue", "Products", "Tents"), "37");
+        EXPECT_EQ(total(cube.file(), "Revenue", "Products", "Notebooks"), "37");
         EXPECT_EQ(total(cube.file(), "Revenue", "Products", "Boats"), "0");  // without its rows
     }
     cleanHouse(shop.model, {.date = 20991231});
-    EXPECT_FALSE(shop.model.dimensions().find("Products").findCategory("Tents"));
+    EXPECT_FALSE(shop.model.dimensions().find("Products").findCategory("Notebooks"));
 }
 
 }  // namespace

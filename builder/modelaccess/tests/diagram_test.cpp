@@ -20,11 +20,11 @@ std::string drawn(const LwDiagram& diagram, const DiagramNode& node, int depth =
 TEST(Diagrams, KeepWhatIsFoldedAndWhereTheyWere) {
     const TestModel test;
     const LwDimension products = test.model.dimensions().find("Products");
-    const LwDiagram diagram = LwDiagram::open(products.findCategory("Tents"));
-    EXPECT_EQ(drawn(diagram, diagram.base()), "Tents +\n");
+    const LwDiagram diagram = LwDiagram::open(products.findCategory("Notebooks"));
+    EXPECT_EQ(drawn(diagram, diagram.base()), "Notebooks +\n");
     EXPECT_TRUE(diagram.base().canUnfold);
     diagram.setFolded(diagram.base(), false);
-    EXPECT_EQ(drawn(diagram, diagram.base()), "Tents\n Dome\n Tunnel\n Share of tents\n");
+    EXPECT_EQ(drawn(diagram, diagram.base()), "Notebooks\n Lined\n Sketchbook\n Share of notebooks\n");
     EXPECT_EQ(diagram.base().breadth, 3u);
     EXPECT_EQ(diagram.children(diagram.base(), 1, 2).size(), 1u);
     EXPECT_FALSE(test.model.isChanged());
@@ -34,8 +34,8 @@ TEST(Diagrams, KeepWhatIsFoldedAndWhereTheyWere) {
     EXPECT_EQ(diagram.place(), (LwDiagram::Place{10, 20, 30, 40}));
 
     // It follows the model.
-    products.findCategory("Tunnel").remove();
-    EXPECT_EQ(drawn(diagram, diagram.base()), "Tents\n Dome\n Share of tents\n average ( \"Dome\" )\n");
+    products.findCategory("Sketchbook").remove();
+    EXPECT_EQ(drawn(diagram, diagram.base()), "Notebooks\n Lined\n Share of notebooks\n average ( \"Lined\" )\n");
     diagram.close();
     EXPECT_FALSE(diagram.exists());
     EXPECT_EQ(failureOf([&] { diagram.base(); }).number, MessageId::ObjectNotFound);
@@ -45,8 +45,8 @@ TEST(Diagrams, ShowCategoriesAsAViewDoes) {
     const TestModel test;
     const LwDimension products = test.model.dimensions().find("Products");
     const LwView view = products.newView().update();
-    view.setStatus(products.findCategory("Dome"), ViewStatus::Suppressed);
-    view.setStatus(products.findCategory("Bags"), ViewStatus::Summarized);
+    view.setStatus(products.findCategory("Lined"), ViewStatus::Suppressed);
+    view.setStatus(products.findCategory("Pens"), ViewStatus::Summarized);
     const LwDiagram diagram = LwDiagram::open(products.root(), view);
     diagram.unfoldTo(diagram.base(), 3);
     EXPECT_EQ(diagram.view(), view);
@@ -56,8 +56,8 @@ TEST(Diagrams, ShowCategoriesAsAViewDoes) {
         for (const DiagramNode& child : diagram.children(node)) self(self, child);
     };
     gather(gather, diagram.base());
-    EXPECT_EQ(kinds["Dome"], NodeKind::Suppressed);
-    EXPECT_EQ(kinds["Bags"], NodeKind::Summarized);
+    EXPECT_EQ(kinds["Lined"], NodeKind::Suppressed);
+    EXPECT_EQ(kinds["Pens"], NodeKind::Summarized);
     std::vector<std::string> heads;
     for (const DiagramLevel& head : diagram.levels()) heads.push_back(head.level.name());
     EXPECT_THAT(heads, testing::Contains("Line"));

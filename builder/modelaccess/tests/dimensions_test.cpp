@@ -179,17 +179,17 @@ TEST(Views, EndWithTheStatusThatWasAskedFor) {
     const LwView view = edit.update();
     EXPECT_EQ(products.newView()->name, "Products View2");
 
-    const LwCategory tents = products.findCategory("Tents"), dome = products.findCategory("Dome");
+    const LwCategory notebooks = products.findCategory("Notebooks"), lined = products.findCategory("Lined");
     const LwLevel line = products.levels().find("Line");
     const std::string before = test.text();
     for (const ViewStatus status : {ViewStatus::Summarized, ViewStatus::Filtered, ViewStatus::Suppressed,
                                     ViewStatus::Cloaked, ViewStatus::Apex, ViewStatus::Filtered}) {
-        view.setStatus(tents, status);
-        EXPECT_EQ(view.status(tents), status);
+        view.setStatus(notebooks, status);
+        EXPECT_EQ(view.status(notebooks), status);
     }
-    EXPECT_EQ(view.status(dome), ViewStatus::Excluded);
-    EXPECT_EQ(failureOf([&] { view.setStatus(dome, ViewStatus::Hidden); }).number, MessageId::OperationNotAllowed);
-    view.setStatus(tents, ViewStatus::Shown);
+    EXPECT_EQ(view.status(lined), ViewStatus::Excluded);
+    EXPECT_EQ(failureOf([&] { view.setStatus(lined, ViewStatus::Hidden); }).number, MessageId::OperationNotAllowed);
+    view.setStatus(notebooks, ViewStatus::Shown);
     view.setStatus(line, ViewStatus::Summarized);
     EXPECT_EQ(view.status(line), ViewStatus::Summarized);
     view.setStatus(line, ViewStatus::Shown);

@@ -70,13 +70,13 @@ void buildShop(const LwModel& model) {
         fresh->code = code;
         return fresh.update();
     };
-    const LwCategory tents = category(byLine.newCategory(line), "Zelte");
-    category(tents.newCategory(product), "Kuppel");
-    const LwCategory tunnel = category(tents.newCategory(product), "Tunnel");
-    products.newView().update().setStatus(tunnel, ViewStatus::Filtered);
-    Edit<LwCategory> share = tents.newCategory(product);
+    const LwCategory notebooks = category(byLine.newCategory(line), "Hefte");
+    category(notebooks.newCategory(product), "Liniert");
+    const LwCategory sketchbook = category(notebooks.newCategory(product), "Sketchbook");
+    products.newView().update().setStatus(sketchbook, ViewStatus::Filtered);
+    Edit<LwCategory> share = notebooks.newCategory(product);
     share->label = "Anteil";
-    share->expression = "\"Kuppel\" / \"Tunnel\"";
+    share->expression = "\"Liniert\" / \"Sketchbook\"";
     share.update();
 
     createDateDimension(model, {.name = "Zeit", .column = "Day", .earliestDate = 20240101, .latestDate = 20241231});
@@ -112,24 +112,24 @@ TEST(ModelFiles, AnotherProcessReadsWhatWasBuiltHere) {
     EXPECT_EQ(text, other.str());
     const LwDimension products = model.dimensions().find("製品");
     EXPECT_THAT(names(products.levels()), ElementsAre("Линия", "Produkt", "Couleur"));
-    EXPECT_EQ(products.findCategory("Zelte").children().count(), 3u);
+    EXPECT_EQ(products.findCategory("Hefte").children().count(), 3u);
 }
 
 // As data and people make them: line ends in names, and a second time dimension beside measures that roll up over time.
 TEST(ModelFiles, WhatWasSavedAsTextCanBeOpenedAgain) {
     TestModel test;
-    const LwCategory tents = test.model.dimensions().find("Products").findCategory("Tents");
-    tents.rename("Tents\nand \"more\"");
+    const LwCategory notebooks = test.model.dimensions().find("Products").findCategory("Notebooks");
+    notebooks.rename("Notebooks\nand \"more\"");
     createDateDimension(test.model, {.name = "Delivery", .column = "Day"});
     EXPECT_TRUE(test.host.find(MessageId::TimeRollupNeedsOneTimeDimension)) << "along which of the two?";
-    const std::uint32_t id = tents.id();
+    const std::uint32_t id = notebooks.id();
     test.model.save(test.file("again.mdl"));
     const LwModel again = test.application.openModel(test.file("again.mdl"));
-    EXPECT_EQ(again.find(id).name(), "Tents and \"more\"");
+    EXPECT_EQ(again.find(id).name(), "Notebooks and \"more\"");
     EXPECT_EQ(Edit<LwMeasure>(again.measures().find("Stock"))->timeRollup, TimeRollup::Average);
     // What only stands where a label is missing becomes none.
     again.find(id).rename("<<Source Value>>");
-    EXPECT_EQ(again.find(id).name(), "Tents");
+    EXPECT_EQ(again.find(id).name(), "Notebooks");
 }
 
 TEST(ModelFiles, CubesKeepWhatCalculatedFoldersNeed) {

@@ -82,7 +82,7 @@ TEST(Packages, BecomeDimensionsAndMeasures) {
     const LwCube cube = shop.cube("Sales");
     buildCubes(shop.model);
     EXPECT_EQ(total(cube.file(), "Revenue"), "35.75");
-    EXPECT_EQ(total(cube.file(), "Revenue", "Line", "Tents"), "30.75");
+    EXPECT_EQ(total(cube.file(), "Revenue", "Line", "Notebooks"), "30.75");
 
     // What the model has is fixed from now on.
     browser.design();
@@ -116,14 +116,14 @@ TEST(Packages, HaveQueriesWithFilters) {
     EXPECT_EQ(query.package(), shop.package);
     Edit<LwFilter> filter = query.newFilter();
     EXPECT_EQ(failureOf([&] { filter.update(); }).number, MessageId::FilterNameNeeded);
-    filter->name = "Tents only";
-    filter->condition = "line = 'Tents'";
+    filter->name = "Notebooks only";
+    filter->condition = "line = 'Notebooks'";
     filter.update();
     Edit<LwFilter> other = query.newFilter();
-    other->name = "Tents only";
+    other->name = "Notebooks only";
     EXPECT_EQ(failureOf([&] { other.update(); }).number, MessageId::FilterNameTaken);
     generateQueries(shop.package);
-    EXPECT_THAT(Edit<LwDataSource>(query)->sql, HasSubstr("where line = 'Tents'"));
+    EXPECT_THAT(Edit<LwDataSource>(query)->sql, HasSubstr("where line = 'Notebooks'"));
 
     // The user's own SQL stands as long as it gives the same columns.
     Edit<LwDataSource> edit(query);

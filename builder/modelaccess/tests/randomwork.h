@@ -123,7 +123,7 @@ class RandomWork {
     void dimension() {
         Edit<LwDimension> edit(anyDimension());
         edit->time = chance();
-        edit->defaultCategory = chance() ? "Tents" : "";
+        edit->defaultCategory = chance() ? "Notebooks" : "";
         edit.update();
     }
     void allocate() {

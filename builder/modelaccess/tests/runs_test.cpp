@@ -12,7 +12,7 @@ TEST(Runs, MakeACubeFromATextFile) {
               (std::vector<std::string>{"Line", "Product", "Store", "Revenue"}));
     EXPECT_EQ(buildCubes(shop.model).incompleteCubes, 0u);
     EXPECT_EQ(total(shop.file("Sales.mdc"), "Revenue"), "42");
-    EXPECT_EQ(total(shop.file("Sales.mdc"), "Revenue", "Products", "Tents"), "37");
+    EXPECT_EQ(total(shop.file("Sales.mdc"), "Revenue", "Products", "Notebooks"), "37");
     EXPECT_FALSE(shop.host.progressed.empty());
     EXPECT_TRUE(shop.host.changes.back().everything);
 }
@@ -21,11 +21,11 @@ TEST(Runs, PutCalculatedSpecialsIntoCubes) {
     Sales shop;
     generateCategories(shop.model);
     Edit<LwCategory> edit = shop.model.dimensions().find("Products").newSpecial();
-    edit->code = "Lead of tents";
-    edit->expression = R"("Tents" - "Lamps")";
+    edit->code = "Lead of notebooks";
+    edit->expression = R"("Notebooks" - "Paper")";
     edit.update();
     buildCubes(shop.model);
-    EXPECT_EQ(total(shop.file("Sales.mdc"), "Revenue", "Products", "Lead of tents"), "32");
+    EXPECT_EQ(total(shop.file("Sales.mdc"), "Revenue", "Products", "Lead of notebooks"), "32");
 }
 
 TEST(Runs, ATrialLeavesTheNextBuildWhole) {
@@ -42,7 +42,7 @@ TEST(Runs, AStopKeepsOrTakesBackTheChanges) {
         Sales shop;
         constexpr int Rows = 20'000;  // enough to be asked again while they are read
         std::string text = "Line,Product,Store,Revenue\n";
-        for (int i = 0; i < Rows; ++i) text += "Tents,P" + std::to_string(i) + ",Boston,1\n";
+        for (int i = 0; i < Rows; ++i) text += "Notebooks,P" + std::to_string(i) + ",Boston,1\n";
         shop.write("Sales.csv", text);
         const LwDimension products = shop.model.dimensions().find("Products");
         const std::size_t before = products.categoryCount();
@@ -71,7 +71,7 @@ TEST(Runs, TellWhatFailedAndLeaveTheModel) {
 
 TEST(Runs, TellWhichValuesWereLeftOut) {
     Sales shop;
-    shop.write("Sales.csv", "Line,Product,Store,Revenue\nTents,Dome,Boston,10\nTents,Dome,Boston,n/a\n");
+    shop.write("Sales.csv", "Line,Product,Store,Revenue\nNotebooks,Lined,Boston,10\nNotebooks,Lined,Boston,n/a\n");
     buildCubes(shop.model);
     const Message* told = shop.host.find(MessageId::InputConversionErrorsEnableLog);
     if (!told) told = shop.host.find(MessageId::InputConversionErrors);
@@ -94,7 +94,7 @@ TEST(Runs, ThatFailAreNoStepsForUndo) {
             std::filesystem::remove(shop.file("Sales.csv"));
         } else {
             std::string text = "Line,Product,Store,Revenue\n";
-            for (int i = 0; i < 20'000; ++i) text += "Tents,P" + std::to_string(i) + ",Boston,1\n";
+            for (int i = 0; i < 20'000; ++i) text += "Notebooks,P" + std::to_string(i) + ",Boston,1\n";
             shop.write("Sales.csv", text);
             shop.host.stopWhen([&](const Progress&) { return products.categoryCount() > before; },
                                Proceed::StopAndUndo);
@@ -112,7 +112,7 @@ TEST(Runs, ThatFailAreNoStepsForUndo) {
 TEST(Runs, FindCategoriesAgainAfterTheModelWasText) {
     Shop shop;
     const std::string database = platform::sql::sqliteFile(
-        shop.file("shop.db"), "create table t (Product text, Price int); insert into t values ('Dome\nlarge', 5)");
+        shop.file("shop.db"), "create table t (Product text, Price int); insert into t values ('Lined\nlarge', 5)");
     shop.source("Sales",
                 "MIRVANE QUERY\nSTRUCTURE,1,3\nDATABASE,1\nShop=x;y;ODBC;" + database +
                     "\nBEGIN SQL\nselect Product, Price from t\nEND SQL\n",
@@ -124,7 +124,7 @@ TEST(Runs, FindCategoriesAgainAfterTheModelWasText) {
     const LwModel again = shop.application.openModel(file);
     generateCategories(again);
     EXPECT_THAT(names(again.dimensions().find("Products").levels()[0].categories()),
-                testing::ElementsAre("Dome large"));
+                testing::ElementsAre("Lined large"));
 }
 
 }  // namespace

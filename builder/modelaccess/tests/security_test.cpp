@@ -40,21 +40,21 @@ TEST(UserClasses, LimitWhatTheirCubesShow) {
     EXPECT_EQ(shop.userClass("Managers").directoryDescription(), "They see all");
     generateCategories(shop.model);
 
-    // Clerks see no lamps.
+    // Clerks see no paper.
     const LwDimension products = shop.model.dimensions().find("Products");
     Edit<LwUserClass> edit(clerks);
     edit->subset.dimensions = {{.dimension = products, .kind = ViewKind::Custom}};
     edit.update();
-    clerks.view(products).setStatus(products.findCategory("Lamps"), ViewStatus::Filtered);
+    clerks.view(products).setStatus(products.findCategory("Paper"), ViewStatus::Filtered);
     EXPECT_EQ(clerks.views().count(), 1u);
     Edit<LwCube> cube(shop.sales);
     cube->users = {clerks, shop.userClass("Managers")};
     cube.update();
     EXPECT_TRUE(shop.sales.isFor(clerks));
     buildCubes(shop.model);
-    EXPECT_FALSE(sees(clerks, shop.sales.file(), "Lamps"));
-    EXPECT_TRUE(sees(clerks, shop.sales.file(), "Tents"));
-    EXPECT_TRUE(sees(shop.userClass("Managers"), shop.sales.file(), "Lamps"));
+    EXPECT_FALSE(sees(clerks, shop.sales.file(), "Paper"));
+    EXPECT_TRUE(sees(clerks, shop.sales.file(), "Notebooks"));
+    EXPECT_TRUE(sees(shop.userClass("Managers"), shop.sales.file(), "Paper"));
 
     // Nobody sees more than the class above.
     Edit<LwUserClass> above(everybody);

@@ -57,7 +57,7 @@ struct Shop : TestModel {
 struct Sales : Shop {
     static constexpr std::string_view Rows =
         "Line,Product,Store,Revenue\n"
-        "Tents,Dome,Boston,10\nTents,Tunnel,Boston,20\nLamps,Gas,Dallas,5\nTents,Dome,Boston,7\n";
+        "Notebooks,Lined,Boston,10\nNotebooks,Sketchbook,Boston,20\nPaper,Letter,Dallas,5\nNotebooks,Lined,Boston,7\n";
     Sales() {
         source("Sales", Rows);
         dimension("Products", {"Line", "Product"});

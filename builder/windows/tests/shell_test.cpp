@@ -66,7 +66,7 @@ TEST(Builder, PausesABuild) {
     std::ofstream sales(builder.file("sales.csv"));
     sales << "Date,Product,Country,Store,Quantity,Revenue\n";
     std::string rows;
-    for (int i = 0; i < 10'000; ++i) rows += "2023-01-01,Dome tent,Italy,Milan,1,2.5\n";
+    for (int i = 0; i < 10'000; ++i) rows += "2023-01-01,Lined notebook,Italy,Milan,1,2.5\n";
     for (int i = 0; i < 500; ++i) sales << rows;
     sales.close();
     ASSERT_TRUE(builder.openShop());

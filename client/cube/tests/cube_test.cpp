@@ -154,7 +154,7 @@ TEST_F(OpenCube, GivesAPartAwayAsACube) {
     const Cube drinks(server, {.source = part});
     EXPECT_EQ(drinks.dimension("Products").root().id(), QmdsId{Drinks});
     EXPECT_THAT(numbers(drinks.values({Ids{Drinks}, Ids{Costs}})), ElementsAre(30));
-    EXPECT_THROW(sales().extract(Ids{Drinks}, "/nowhere/part.mdc"), CubeError);
+    EXPECT_THROW(sales().extract(Ids{Drinks}, part + "/part.mdc"), CubeError) << "a file is no folder";
     EXPECT_THROW(sales().extract(Ids{Drinks, Tea}, part), CubeError);
     EXPECT_THROW(sales().extract(Ids{Drinks}, path), CubeError) << "it would lose all else";
     EXPECT_EQ(Cube(server, {.source = part}).dimension("Products").root().id(), QmdsId{Drinks}) << "it is still there";

@@ -64,7 +64,7 @@ class RandomCube {
     }
 
     std::string name(QmdsId id) {
-        constexpr const char* words[] = {"Zelt ", "Übergröße ", "テント", "палатка "};
+        constexpr const char* words[] = {"Heft ", "Übergröße ", "ノート", "тетрадь "};
         std::string text;
         for (std::size_t count = 1 + below(below(10) == 0 ? 500 : 4); count > 0; --count) text += words[below(4)];
         return text + std::to_string(id);

@@ -138,7 +138,7 @@ class RandomShop {
     // ---- Trees
     std::string word() {
         constexpr const char* words[] = {
-            "Tea", "tea", "",  "\"a, b\"", "<b>&amp;</b>", "T5",        "5-900", "%1",   "Übergröße", "テント", "a\tb",
+            "Tea", "tea", "",  "\"a, b\"", "<b>&amp;</b>", "T5",        "5-900", "%1",   "Übergröße", "ノート", "a\tb",
             "/",   "'",   " ", "Ale.Q1",   "#,##0",        "100000000", "Σ σ ς", "x\\y", "()^",       "{0}"};
         return words[below(std::size(words))];
     }

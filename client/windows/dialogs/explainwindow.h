@@ -8,7 +8,7 @@ class QWidget;
 
 namespace windows {
 
-// Lines like "Cell:<tab>Tents" get their values below each other.
+// Lines like "Cell:<tab>Notebooks" get their values below each other.
 void explain(const std::string& title, const std::string& text, QWidget* parent = nullptr);
 bool isExplaining();
 void closeExplanation();

@@ -1,28 +1,22 @@
 #include "client/windows/format/formatsheet.h"
 
-#include <algorithm>
-
 #include <QComboBox>
-#include <QFontDatabase>
 
 #include "client/formats/numberwriter.h"
-#include "client/windows/dialogs/colorlist.h"
 #include "client/windows/dialogs/patternlist.h"
+#include "client/windows/format/fontfields.h"
 #include "client/windows/format/sample.h"
 #include "desktop/application.h"
 #include "desktop/sheets/form.h"
 #include "desktop/sheets/sheet.h"
-#include "desktop/text.h"
 
 namespace windows {
 namespace {
 
 using formats::Align;
 using formats::Defaults;
-using formats::Font;
 using formats::NumberFormat;
 using formats::NumberMask;
-using formats::TextLines;
 
 class Page : public desktop::Page {
   public:
@@ -47,43 +41,10 @@ class Page : public desktop::Page {
 
 class FontPage : public Page {
   public:
-    explicit FontPage(Defaults& looks) : Page(looks), points_(looks.font.points()), style_(styleOf(looks.font)) {}
+    using Page::Page;
 
   protected:
-    void fill(desktop::Form& form) override {
-        constexpr int Smallest = 6, Largest = 127;
-        Font& font = looks_.font;
-        std::vector<desktop::Option> faces;
-        for (const QString& family : QFontDatabase::families()) faces.push_back({desktop::utf8(family)});
-        if (std::ranges::find(faces, font.face, &desktop::Option::text) == faces.end())
-            faces.insert(faces.begin(), {font.face});  // one that this machine lacks
-        bind(form.list("&Font:", faces), font.face);
-        bind(form.number("&Size:"), points_).between(Smallest, Largest).changed([this] {
-            looks_.font.setPoints(points_);
-        });
-        bind(form.list("S&tyle:", {{"Regular", Regular}, {"Bold", Bold}, {"Italic", Italic}, {"Bold Italic", Both}}),
-             style_)
-            .changed([this] {
-                looks_.font.weight = style_ & Bold ? Font::Bold : Font::Normal;
-                looks_.font.italic = (style_ & Italic) != 0;
-            });
-        bind(form.list("&Overline or underline:",
-                       {{"None", static_cast<int>(TextLines::None)},
-                        {"Overline", static_cast<int>(TextLines::Over)},
-                        {"Underline", static_cast<int>(TextLines::Under)},
-                        {"Double underline", static_cast<int>(TextLines::DoubleUnder)},
-                        {"Overline and underline", static_cast<int>(TextLines::OverAndUnder)},
-                        {"Overline and double underline", static_cast<int>(TextLines::OverAndDoubleUnder)}}),
-             font.lines);
-        bind(addColorList(form, "&Color:"), font.color);
-        bind(form.check("Stri&kethrough"), font.strikeOut);
-    }
-
-  private:
-    enum Style { Regular = 0, Bold = 1, Italic = 2, Both = Bold | Italic };
-    static int styleOf(const Font& font) { return (font.isBold() ? Bold : 0) | (font.italic ? Italic : 0); }
-
-    int points_, style_;
+    void fill(desktop::Form& form) override { addFont(form, bind, looks_.font); }
 };
 
 class NumberPage : public Page {

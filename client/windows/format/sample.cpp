@@ -1,5 +1,7 @@
 #include "client/windows/format/sample.h"
 
+#include <utility>
+
 #include <QPainter>
 
 #include "client/formats/numberwriter.h"
@@ -15,7 +17,8 @@ constexpr int Room = 8;
 
 }  // namespace
 
-Sample::Sample(const formats::Defaults& looks, QWidget* parent) : QWidget(parent), looks_(looks) {
+Sample::Sample(const formats::Defaults& looks, QWidget* parent, std::string text)
+    : QWidget(parent), looks_(looks), text_(std::move(text)) {
     constexpr int Lines = 3;
     setMinimumHeight(Lines * fontMetrics().height());
     setObjectName("sample");
@@ -34,12 +37,12 @@ void Sample::paintEvent(QPaintEvent*) {
         surface.setPattern(looks_.pattern);
         surface.fill(all);
         surface.frame(all, {.ink = page::Tone::StrongLine});
-        surface.text({Room, 0, all.right - Room, all.bottom}, text(), {.across = across()});
+        surface.text({Room, 0, all.right - Room, all.bottom}, text_.empty() ? number() : text_, {.across = across()});
     }
     QPainter(this).drawImage(0, 0, picture);
 }
 
-std::string Sample::text() const {
+std::string Sample::number() const {
     constexpr double Amount = 1000000, LargeAmount = 1000 * Amount;
     constexpr int FirstInMillions = 35;
     const bool isLarge = static_cast<int>(looks_.number.mask) >= FirstInMillions;
@@ -48,6 +51,7 @@ std::string Sample::text() const {
 }
 
 Align Sample::across() const {
+    if (!text_.empty()) return Align::Center;
     return looks_.alignment.numbers == Align::Default ? Align::Right : looks_.alignment.numbers;
 }
 

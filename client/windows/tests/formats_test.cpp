@@ -4,6 +4,7 @@
 #include <QTabBar>
 
 #include "client/formats/formateditor.h"
+#include "client/windows/format/fontfields.h"
 #include "client/windows/format/formatcommands.h"
 #include "client/windows/tests/windowfixture.h"
 #include "platform/settings/settings.h"
@@ -52,6 +53,31 @@ TEST_F(FormatsTest, ChangeWhatWasChosenAndNothingElse) {
     EXPECT_EQ(shown(0, 1) + " " + shown(0, 0), "6000.0% 6");
     test::key("Ctrl+Z");
     EXPECT_EQ(shown(0, 1), "60");
+}
+
+TEST_F(FormatsTest, EditAFontOfItsOwn) {
+    formats::Font font;
+    test::onDialog([](QWidget& dialog) {
+        test::checkWindow(dialog);
+        test::pick("Style", "Bold Italic");
+        test::enter("Size", "128");
+        test::answer("OK");  // too large
+        test::press("OK");
+        test::enter("Size", "20");
+        test::picture(dialog, "font");
+        test::press("OK");
+    });
+    EXPECT_TRUE(editFont("Font", font, &window));
+    EXPECT_TRUE(font.isBold() && font.italic);
+    EXPECT_EQ(font.points(), 20);
+
+    const formats::Font before = font;
+    test::onDialog([](QWidget&) {
+        test::pick("Style", "Regular");
+        test::press("Cancel");
+    });
+    EXPECT_FALSE(editFont("Font", font, &window));
+    EXPECT_EQ(font, before);
 }
 
 TEST_F(FormatsTest, MarkFiguresByARangeUntilItIsCleared) {

@@ -1,3 +1,4 @@
+#include "platform/text/language.h"
 #include "platform/text/text.h"
 
 #include <gmock/gmock.h>
@@ -159,6 +160,10 @@ TEST(Locales, FollowTheUserAndTheSettings) {
     ASSERT_TRUE(IniFile("locale.ini").set("intl", "sDate", "-"));
     EXPECT_EQ(localeValue("sDate"), "-");
     EXPECT_EQ(localeValue("sNothing"), std::nullopt);
+    EXPECT_EQ(messageLanguage(), "de");
+    ::setenv("LC_MESSAGES", "nl_BE.UTF-8", 1);
+    EXPECT_EQ(messageLanguage(), "nl");
+    ::unsetenv("LC_MESSAGES");
 }
 
 TEST(Countries, HaveTheirCurrencies) {

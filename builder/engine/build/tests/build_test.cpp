@@ -14,9 +14,10 @@ namespace {
 
 TEST(Build, MakesACubeOfSourceRows) {
     const BuildModel build;
-    build.source("Sales", {"Line", "Product", "Store", "Revenue"},
-                 "Line,Product,Store,Revenue\n"
-                 "Tents,Dome,Boston,10\nTents,Tunnel,Boston,20\nLamps,Gas,Dallas,5\nTents,Dome,Boston,7\n");
+    build.source(
+        "Sales", {"Line", "Product", "Store", "Revenue"},
+        "Line,Product,Store,Revenue\n"
+        "Notebooks,Lined,Boston,10\nNotebooks,Sketchbook,Boston,20\nPaper,Letter,Dallas,5\nNotebooks,Lined,Boston,7\n");
     makeDimension("Products", {"Line", "Product"});
     makeDimension("Stores", {"Store"});
     makeMeasure("Revenue", "Revenue");
@@ -25,17 +26,17 @@ TEST(Build, MakesACubeOfSourceRows) {
     ASSERT_EQ(ILActBuildCubes(), MessageId::None) << session().error.text();
     BuiltCube cube(build.cubePath());
     EXPECT_EQ(cube.cell("Revenue"), "42");
-    EXPECT_EQ(cube.cell("Revenue", {{"Products", "Tents"}}), "37");
-    EXPECT_EQ(cube.cell("Revenue", {{"Products", "Dome"}, {"Stores", "Boston"}}), "17");
-    EXPECT_EQ(cube.cell("Revenue", {{"Products", "Gas"}, {"Stores", "Boston"}}), "0");
+    EXPECT_EQ(cube.cell("Revenue", {{"Products", "Notebooks"}}), "37");
+    EXPECT_EQ(cube.cell("Revenue", {{"Products", "Lined"}, {"Stores", "Boston"}}), "17");
+    EXPECT_EQ(cube.cell("Revenue", {{"Products", "Letter"}, {"Stores", "Boston"}}), "0");
 }
 
 // The failure inside keeps its text, though closing the source has messages of its own.
 TEST(Build, SaysInWhichRowItStoppedAndWhy) {
     const BuildModel build;
     std::string rows = "Product,Revenue,A,B,C,D,E,F,G,H,I,J,K,L,M,N,O,P,Q,R\n";
-    for (int row = 1; row <= 20'000; ++row) rows += "Dome,1\n";
-    rows += "Gas,1";
+    for (int row = 1; row <= 20'000; ++row) rows += "Lined,1\n";
+    rows += "Letter,1";
     for (int column = 0; column < 18; ++column) rows.append(",").append(4000, 'x');
     build.source("Sales", {"Product", "Revenue", "A", "B", "C", "D", "E", "F", "G", "H",
                            "I",       "J",       "K", "L", "M", "N", "O", "P", "Q", "R"},
@@ -223,14 +224,14 @@ TEST(Build, AnswersAlikeWithAndWithoutPartitions) {
 TEST(Build, DividesCubesWhoseTotalsAreLargerThanAnyValue) {
     const BuildModel build;
     build.source("Sales", {"Line", "Product", "Revenue"},
-                 "Line,Product,Revenue\nTents,Dome,2000000000\nTents,Tunnel,2000000000\nLamps,Gas,1\n");
+                 "Line,Product,Revenue\nNotebooks,Lined,2000000000\nNotebooks,Sketchbook,2000000000\nPaper,Letter,1\n");
     makeDimension("Products", {"Line", "Product"});
     makeMeasure("Revenue", "Revenue");
     makeCube("Sales", build.cubePath());
     const Switched<int> small(language::GetPrefStructPtr()->partitionSizeOverride, 1);
     ASSERT_EQ(ILActBuildCubes(), MessageId::None);
     BuiltCube cube(build.cubePath());
-    EXPECT_EQ(cube.cell("Revenue", {{"Products", "Tents"}}), "4000000000");
+    EXPECT_EQ(cube.cell("Revenue", {{"Products", "Notebooks"}}), "4000000000");
     EXPECT_EQ(cube.cell("Revenue"), "4000000001");
 }
 
@@ -264,7 +265,7 @@ TEST(Build, FilesTheMonthsOfARecordOnTheirOwn) {
     const BuildModel build;
     const Ref<Query> query =
         build.source("Plan", {"Date", "Product", "Q1", "Q2", "Q3", "Q4"},
-                     "Date,Product,Q1,Q2,Q3,Q4\n2023-01-01,Dome,1,2,4,8\n2024-01-01,Dome,16,,64,128\n");
+                     "Date,Product,Q1,Q2,Q3,Q4\n2023-01-01,Lined,1,2,4,8\n2024-01-01,Lined,16,,64,128\n");
     const Ref<Column> first = QueryFindColumnByName(query, "Q1");
     ColumnSettings settings = columnSettings(first);
     settings.timeArray = TimeArray::Quarter;
@@ -285,8 +286,8 @@ TEST(Build, FilesTheMonthsOfARecordOnTheirOwn) {
 // They hang on an orphanage, and what the source tells of them stays theirs.
 TEST(Build, CategoriesWithoutTheirParentsHaveTheirOwnValues) {
     const BuildModel build;
-    build.source("Sales", {"Line", "Product", "Revenue"}, "Line,Product,Revenue\nTents,Dome,10\n");
-    build.source("Plan", {"Product", "Target"}, "Product,Target\nBag,100\nHat,30\n");
+    build.source("Sales", {"Line", "Product", "Revenue"}, "Line,Product,Revenue\nNotebooks,Lined,10\n");
+    build.source("Plan", {"Product", "Target"}, "Product,Target\nPen,100\nHat,30\n");
     makeDimension("Products", {"Line", "Product"});
     makeMeasure("Revenue", "Revenue");
     makeMeasure("Target", "Target");
@@ -318,7 +319,7 @@ TEST(Build, PeriodsFollowOneAnotherInWhateverOrderTheirRowsCome) {
 TEST(Build, WeighsAveragesByLargeAmounts) {
     const BuildModel build;
     build.source("Sales", {"Line", "Price", "Revenue"},
-                 "Line,Price,Revenue\nTents,80.25,50000000.5\nTents,100.75,25000000.25\n");
+                 "Line,Price,Revenue\nNotebooks,80.25,50000000.5\nNotebooks,100.75,25000000.25\n");
     makeDimension("Products", {"Line"});
     MeasureSettings settings;
     settings.storage = MeasureStorage::Float64;
@@ -335,9 +336,9 @@ TEST(Build, WeighsAveragesByLargeAmounts) {
 // Such a source has totals of its own, filed by category codes at any level.
 TEST(Build, TakesTotalsFromSummarizedSources) {
     const BuildModel build;
-    build.source("List", {"Line", "Product"}, "Line,Product\nTents,Dome\nTents,Tunnel\n");
+    build.source("List", {"Line", "Product"}, "Line,Product\nNotebooks,Lined\nNotebooks,Sketchbook\n");
     const Ref<Query> totals =
-        build.source("Totals", {"Code", "Revenue"}, "Code,Revenue\nTents,100\nDome,60\nLamps,5\n");
+        build.source("Totals", {"Code", "Revenue"}, "Code,Revenue\nNotebooks,100\nLined,60\nPaper,5\n");
     edit(totals).preSummarized = true;
     const Ref<Dimension> products = makeDimension("Products", {"Line", "Product"});
     AssociationSetObjectReferenceName(AssociationCreate(0, products, AssociationType::Column, AssociationRole::Source),
@@ -349,8 +350,8 @@ TEST(Build, TakesTotalsFromSummarizedSources) {
     ASSERT_EQ(ILActBuildCubes(), MessageId::None) << session().error.text();
     EXPECT_TRUE(build.model.host.saw(MessageId::RecordsDiscarded));
     BuiltCube cube(build.cubePath());
-    EXPECT_EQ(cube.cell("Revenue", {{"Products", "Tents"}}), "100");
-    EXPECT_EQ(cube.cell("Revenue", {{"Products", "Dome"}}), "60");
+    EXPECT_EQ(cube.cell("Revenue", {{"Products", "Notebooks"}}), "100");
+    EXPECT_EQ(cube.cell("Revenue", {{"Products", "Lined"}}), "60");
 }
 
 }  // namespace

@@ -35,19 +35,20 @@ class CategoryGeneration : public testing::Test {
 };
 
 TEST_F(CategoryGeneration, FindsUniqueCategoriesAnywhere) {
-    build.source("Sales", {"Product"}, "Product\nDome\nGas\nNew\n");
-    build.source("List", {"Line", "Product", "Name"},
-                 "Line,Product,Name\nTents,Dome,Dome tent\nTents,Tunnel,\nLamps,Gas,Gas lamp\n");
+    build.source("Sales", {"Product"}, "Product\nLined\nLetter\nNew\n");
+    build.source(
+        "List", {"Line", "Product", "Name"},
+        "Line,Product,Name\nNotebooks,Lined,Lined notebook\nNotebooks,Sketchbook,\nPaper,Letter,Letter paper\n");
     defineProducts();
     // What came first without its line moves there; what has none stays with the orphans.
-    EXPECT_EQ(populated(), "Orphans of Products(New) Tents(Dome tent Tunnel) Lamps(Gas lamp)");
-    EXPECT_EQ(populated(), "Orphans of Products(New) Tents(Dome tent Tunnel) Lamps(Gas lamp)");
+    EXPECT_EQ(populated(), "Orphans of Products(New) Notebooks(Lined notebook Sketchbook) Paper(Letter paper)");
+    EXPECT_EQ(populated(), "Orphans of Products(New) Notebooks(Lined notebook Sketchbook) Paper(Letter paper)");
 }
 
 TEST_F(CategoryGeneration, TellsOfSourcesThatLeaveOutTheParents) {
-    const Ref<Query> sales = build.source("Sales", {"Product"}, "Product\nDome\n");
+    const Ref<Query> sales = build.source("Sales", {"Product"}, "Product\nLined\n");
     const Ref<Query> list =
-        build.source("List", {"Line", "Product", "Name"}, "Line,Product,Name\nTents,Dome,Dome tent\n");
+        build.source("List", {"Line", "Product", "Name"}, "Line,Product,Name\nNotebooks,Lined,Lined notebook\n");
     defineProducts();
     EXPECT_EQ(LevelLeftOut(sales), MessageId::None);  // found wherever they stand
     ASSERT_EQ(LevelSetUnique(products, false), MessageId::None);
@@ -56,7 +57,7 @@ TEST_F(CategoryGeneration, TellsOfSourcesThatLeaveOutTheParents) {
 }
 
 TEST_F(CategoryGeneration, GivesManualCategoriesTheirParentsOnOtherPaths) {
-    build.source("List", {"Line", "Size", "Product"}, "Line,Size,Product\nTents,Large,Dome\n");
+    build.source("List", {"Line", "Size", "Product"}, "Line,Size,Product\nNotebooks,Large,Lined\n");
     defineProducts();
     const Ref<Dimension> dimension = DimensionFindByName("Products");
     const Ref<Category> sizes = DrillCreate(0, dimension->root, products);
@@ -64,52 +65,52 @@ TEST_F(CategoryGeneration, GivesManualCategoriesTheirParentsOnOtherPaths) {
     const Ref<Level> size = LevelCreateBeforeInDrill(0, sizes, products);
     AssociationSetObjectReferenceName(AssociationCreate(0, size, AssociationType::Column, AssociationRole::Source),
                                       "Size");
-    EXPECT_EQ(populated(), "Tents(Dome)");
-    const Ref<Category> gas =
-        CategoryCreate({.code = "Gas", .parent = category(dimension, "Tents"), .level = products});
-    ASSERT_TRUE(gas);
-    EXPECT_EQ(CategoryMom(gas, sizes), sizes);
-    build.write("List.csv", "Line,Size,Product\nTents,Large,Dome\nTents,Small,Gas\n");
-    EXPECT_EQ(populated(), "Tents(Dome Gas)");
-    EXPECT_EQ(treeOf(sizes), "Large(Dome) Small(Gas)");
+    EXPECT_EQ(populated(), "Notebooks(Lined)");
+    const Ref<Category> letter =
+        CategoryCreate({.code = "Letter", .parent = category(dimension, "Notebooks"), .level = products});
+    ASSERT_TRUE(letter);
+    EXPECT_EQ(CategoryMom(letter, sizes), sizes);
+    build.write("List.csv", "Line,Size,Product\nNotebooks,Large,Lined\nNotebooks,Small,Letter\n");
+    EXPECT_EQ(populated(), "Notebooks(Lined Letter)");
+    EXPECT_EQ(treeOf(sizes), "Large(Lined) Small(Letter)");
 }
 
 TEST_F(CategoryGeneration, CountsUniqueValuesOnTwoPaths) {
-    build.source("List", {"Line", "Product"}, "Line,Product\nTents,Dome\nLamps,Dome\nLamps,Dome\nBags,Dome\n");
+    build.source("List", {"Line", "Product"}, "Line,Product\nNotebooks,Lined\nPaper,Lined\nPaper,Lined\nPens,Lined\n");
     defineProducts();
     EXPECT_THAT(populated(), HasSubstr("uniqueness violation"));
-    EXPECT_THAT(said(MessageId::SourceValueInTwoPaths), HasSubstr("( Lamps )"));
-    EXPECT_THAT(said(MessageId::SourceValueInTwoPaths), HasSubstr("( Tents )"));
+    EXPECT_THAT(said(MessageId::SourceValueInTwoPaths), HasSubstr("( Paper )"));
+    EXPECT_THAT(said(MessageId::SourceValueInTwoPaths), HasSubstr("( Notebooks )"));
     EXPECT_THAT(said(MessageId::CategoriesInTwoPaths), HasSubstr("detected 3 attempts"));
 }
 
 TEST_F(CategoryGeneration, MovesWhereTheLevelSaysSo) {
-    build.source("List", {"Line", "Product"}, "Line,Product\nTents,Dome\nLamps,Gas\nLamps,Dome\n");
+    build.source("List", {"Line", "Product"}, "Line,Product\nNotebooks,Lined\nPaper,Letter\nPaper,Lined\n");
     defineProducts();
     edit(products).uniqueMove = true;
-    EXPECT_EQ(populated(), "Tents Lamps(Gas Dome)");
+    EXPECT_EQ(populated(), "Notebooks Paper(Letter Lined)");
 }
 
 TEST_F(CategoryGeneration, LeavesLockedLevelsAlone) {
-    build.source("List", {"Line", "Product"}, "Line,Product\nTents,Dome\n");
+    build.source("List", {"Line", "Product"}, "Line,Product\nNotebooks,Lined\n");
     defineProducts();
-    EXPECT_EQ(populated(), "Tents(Dome)");
+    EXPECT_EQ(populated(), "Notebooks(Lined)");
     edit(lines).newCategoriesLocked = true;
-    build.write("List.csv", "Line,Product\nLamps,Gas\nTents,Tunnel\nBags,Summer\n");
+    build.write("List.csv", "Line,Product\nPaper,Letter\nNotebooks,Sketchbook\nPens,Fountain\n");
     build.model.host.answer(MessageId::LevelLockedNoCategory, {Answer::No});
-    EXPECT_EQ(populated(), "Tents(Dome Tunnel)");
-    EXPECT_THAT(said(MessageId::LevelLockedNoCategory), HasSubstr("'Lamps' in level 'Line'"));
+    EXPECT_EQ(populated(), "Notebooks(Lined Sketchbook)");
+    EXPECT_THAT(said(MessageId::LevelLockedNoCategory), HasSubstr("'Paper' in level 'Line'"));
     EXPECT_EQ(build.model.host.shown.size(), 1u);
 }
 
 TEST_F(CategoryGeneration, NamesBlanksAndKeepsTextsUpToDate) {
-    build.source("List", {"Line", "Product", "Name"}, "Line,Product,Name\n,Dome,Old\nTents,Tunnel,Long\n");
+    build.source("List", {"Line", "Product", "Name"}, "Line,Product,Name\n,Lined,Old\nNotebooks,Sketchbook,Long\n");
     defineProducts();
-    EXPECT_EQ(populated(), "( blank )(Old) Tents(Long)");
-    build.write("List.csv", "Line,Product,Name\n,Dome,New\nTents,Tunnel,Short\nTents,Tunnel,Long\n");
-    EXPECT_EQ(populated(), "( blank )(Old) Tents(Long)");
+    EXPECT_EQ(populated(), "( blank )(Old) Notebooks(Long)");
+    build.write("List.csv", "Line,Product,Name\n,Lined,New\nNotebooks,Sketchbook,Short\nNotebooks,Sketchbook,Long\n");
+    EXPECT_EQ(populated(), "( blank )(Old) Notebooks(Long)");
     edit(products).refreshLabels = true;
-    EXPECT_EQ(populated(), "( blank )(New) Tents(Long)");
+    EXPECT_EQ(populated(), "( blank )(New) Notebooks(Long)");
 }
 
 TEST_F(CategoryGeneration, FilesDatesInPeriodsAndOutsideTheRange) {
@@ -121,20 +122,20 @@ TEST_F(CategoryGeneration, FilesDatesInPeriodsAndOutsideTheRange) {
 
 TEST_F(CategoryGeneration, ReadsAsManyRowsAsATestWants) {
     const Ref<Query> query =
-        build.source("List", {"Line", "Product"}, "Line,Product\nTents,Dome\nLamps,Gas\nBags,Summer\n");
+        build.source("List", {"Line", "Product"}, "Line,Product\nNotebooks,Lined\nPaper,Letter\nPens,Fountain\n");
     defineProducts();
     SetTestBuildRecNumber(2);
     for (const bool multiProcess : {true, false}) {
         QuerySettings settings = querySettings(query);
         settings.multiProcess = multiProcess;
         ASSERT_EQ(QueryOk(query, settings), MessageId::None);
-        EXPECT_EQ(populated(), "Tents(Dome) Lamps(Gas)");
+        EXPECT_EQ(populated(), "Notebooks(Lined) Paper(Letter)");
     }
     UnSetTestBuildRecNumber();
 }
 
 TEST_F(CategoryGeneration, StopsWhenTheUserWantsTo) {
-    build.source("List", {"Line", "Product"}, "Line,Product\nTents,Dome\n");
+    build.source("List", {"Line", "Product"}, "Line,Product\nNotebooks,Lined\n");
     defineProducts();
     build.model.host.abortAt(1);
     EXPECT_EQ(ILActPopulateAll(), MessageId::CategoryGenerationQuit);

@@ -256,9 +256,9 @@ void expectNoChildren(const std::string& path, const char* code, const char* tot
 TEST(DrillPaths, HaveAllRowsWhenTheCubeLeavesOutWhereTheyMeet) {
     const BuildModel build;
     build.source("Sales", {"Line", "Size", "Product", "Colour", "Revenue"},
-                 "Line,Size,Product,Colour,Revenue\nTents,Large,Dome,Red,1\nTents,Small,Tunnel,Blue,2\n"
-                 "Lamps,Large,Gas,Grey,4\nLamps,Small,Torch,Black,8\nTents,Large,Dome,Green,16\n");
-    build.source("Repairs", {"Product", "Hours"}, "Product,Hours\nDome,3\nTorch,4\n");
+                 "Line,Size,Product,Colour,Revenue\nNotebooks,Large,Lined,Red,1\nNotebooks,Small,Sketchbook,Blue,2\n"
+                 "Paper,Large,Letter,Grey,4\nPaper,Small,Tracing,Black,8\nNotebooks,Large,Lined,Green,16\n");
+    build.source("Repairs", {"Product", "Hours"}, "Product,Hours\nLined,3\nTracing,4\n");
     const Ref<Dimension> dimension = makeDimension("Products", {"Line", "Product", "Colour"});
     const Ref<Level> lines = level(dimension, "Line"), products = level(dimension, "Product");
     ASSERT_EQ(LevelSetUnique(products, true), MessageId::None);
@@ -275,8 +275,8 @@ TEST(DrillPaths, HaveAllRowsWhenTheCubeLeavesOutWhereTheyMeet) {
         const auto totals = [&cube](const char* category) {
             return cube.cell("Revenue", {{"Products", category}}) + " " + cube.cell("Hours", {{"Products", category}});
         };
-        EXPECT_EQ(totals("Tents"), "19 3");
-        EXPECT_EQ(totals("Lamps"), "12 4");
+        EXPECT_EQ(totals("Notebooks"), "19 3");
+        EXPECT_EQ(totals("Paper"), "12 4");
         EXPECT_EQ(totals("Large"), "21 3");
         EXPECT_EQ(totals("Small"), "10 4");
         EXPECT_EQ(cube.cell("Revenue") + " " + cube.cell("Hours"), "31 7");
@@ -295,7 +295,7 @@ TEST(DrillPaths, HaveAllRowsWhenTheCubeLeavesOutWhereTheyMeet) {
             const Switched<int> size(language::GetPrefStructPtr()->partitionSizeOverride, partitionSize);
             ASSERT_EQ(ILActBuildCubes(), MessageId::None);
             expectTotals(build.cubePath());
-            if (change == ViewCloakLevel) expectNoChildren(build.cubePath(), "Tents", "19");
+            if (change == ViewCloakLevel) expectNoChildren(build.cubePath(), "Notebooks", "19");
         }
     const Ref<CubeGroup> group = BorgCreate();
     CubeGroupSettings settings = cubeGroupSettings(group);

@@ -14,8 +14,8 @@ class Groups : public testing::Test {
   protected:
     void SetUp() override {
         build.source("Sales", {"Date", "Line", "Product", "Revenue"},
-                     "Date,Line,Product,Revenue\n2023-01-10,Tents,Dome,10\n2023-02-10,Tents,Tunnel,20\n"
-                     "2024-01-10,Lamps,Gas,5\n2024-03-10,Tents,Dome,7\n");
+                     "Date,Line,Product,Revenue\n2023-01-10,Notebooks,Lined,10\n2023-02-10,Notebooks,Sketchbook,20\n"
+                     "2024-01-10,Paper,Letter,5\n2024-03-10,Notebooks,Lined,7\n");
         makeDates("Dates", "Date", {DateFunction::Year, DateFunction::Quarter, DateFunction::Month}, 20230101,
                   20241231);
         makeDimension("Products", {"Line", "Product"});
@@ -51,11 +51,11 @@ class Groups : public testing::Test {
 TEST_F(Groups, EachMemberHasTheRowsOfItsCategory) {
     const Ref<CubeGroup> group = makeGroup(level(DimensionFindByName("Products"), "Line"), false);
     make();
-    BuiltCube tents(fileOf(group, "Tents"));
-    EXPECT_EQ(tents.cell("Revenue"), "37");
-    EXPECT_EQ(tents.cell("Revenue", {{"Products", "Dome"}, {"Dates", "2024"}}), "7");
-    QmdsCategory lamps;
-    EXPECT_NE(qmdsFindCategory(tents.connection(), DimensionFindByName("Products")->id, "Lamps", &lamps), 0);
+    BuiltCube notebooks(fileOf(group, "Notebooks"));
+    EXPECT_EQ(notebooks.cell("Revenue"), "37");
+    EXPECT_EQ(notebooks.cell("Revenue", {{"Products", "Lined"}, {"Dates", "2024"}}), "7");
+    QmdsCategory paper;
+    EXPECT_NE(qmdsFindCategory(notebooks.connection(), DimensionFindByName("Products")->id, "Paper", &paper), 0);
 }
 
 TEST_F(Groups, AMemberIsNotBuiltAlone) {
@@ -77,8 +77,8 @@ TEST_F(Groups, UserClassesOfTheGroupHoldForItsMembers) {
         SubsetSetMeasureInclude(UserScope(sellers), stock, MeasureInclusion::No);
         CubyAddUser(group, sellers);
         make();
-        for (const std::string& file : {fileOf(group, timePartitioned ? "2023" : "Tents"),
-                                        timePartitioned ? CubeGetOutputName(group) : fileOf(group, "Lamps")}) {
+        for (const std::string& file : {fileOf(group, timePartitioned ? "2023" : "Notebooks"),
+                                        timePartitioned ? CubeGetOutputName(group) : fileOf(group, "Paper")}) {
             BuiltCube cube(file);
             ASSERT_EQ(qmdsSetUserClass(cube.connection(), nullptr, sellers->id), 0) << file;
             QmdsMeasure hidden;
@@ -97,12 +97,12 @@ TEST_F(Groups, TheRestIsSummedUpWhereTheGroupSaysSo) {
     const Ref<CubeGroup> group = makeGroup(line, false);
     edit(group).summaryLevel = line;
     make();
-    BuiltCube tents(fileOf(group, "Tents"));
-    EXPECT_EQ(tents.cell("Revenue"), "42");
-    EXPECT_EQ(tents.cell("Revenue", {{"Products", "Lamps"}}), "5");
-    EXPECT_EQ(tents.cell("Revenue", {{"Products", "Dome"}}), "17");
-    QmdsCategory gas;
-    EXPECT_NE(qmdsFindCategory(tents.connection(), DimensionFindByName("Products")->id, "Gas", &gas), 0);
+    BuiltCube notebooks(fileOf(group, "Notebooks"));
+    EXPECT_EQ(notebooks.cell("Revenue"), "42");
+    EXPECT_EQ(notebooks.cell("Revenue", {{"Products", "Paper"}}), "5");
+    EXPECT_EQ(notebooks.cell("Revenue", {{"Products", "Lined"}}), "17");
+    QmdsCategory letter;
+    EXPECT_NE(qmdsFindCategory(notebooks.connection(), DimensionFindByName("Products")->id, "Letter", &letter), 0);
 }
 
 TEST_F(Groups, APartitionedOneIsReadAsOneCube) {
@@ -123,18 +123,18 @@ TEST_F(Groups, APartitionedOneIsReadAsOneCube) {
 
 // Members add up, so only one may have a row that lies above them all or is no date of the dimension.
 TEST_F(Groups, APartitionedOneHasRowsAboveItsPartsOnce) {
-    build.source("Plan", {"Line", "Target"}, "Line,Target\nTents,100\nLamps,30\n");
+    build.source("Plan", {"Line", "Target"}, "Line,Target\nNotebooks,100\nPaper,30\n");
     makeMeasure("Target", "Target");
     build.write("Sales.csv",
-                "Date,Line,Product,Revenue\n2023-01-10,Tents,Dome,10\n2024-01-10,Lamps,Gas,5\n"
-                "2031-01-10,Tents,Dome,7\nnever,Tents,Dome,1\n");
+                "Date,Line,Product,Revenue\n2023-01-10,Notebooks,Lined,10\n2024-01-10,Paper,Letter,5\n"
+                "2031-01-10,Notebooks,Lined,7\nnever,Notebooks,Lined,1\n");
     const Ref<CubeGroup> group = makeGroup(level(DimensionFindByName("Dates"), "Month"), true);
     make();
     EXPECT_EQ(BuiltCube(CubeGetOutputName(group)).cell("Revenue"), "23");
     EXPECT_EQ(BuiltCube(CubeGetOutputName(group)).cell("Target"), "130");
-    EXPECT_EQ(BuiltCube(CubeGetOutputName(group)).cell("Target", {{"Dates", "202401"}, {"Products", "Lamps"}}), "30");
+    EXPECT_EQ(BuiltCube(CubeGetOutputName(group)).cell("Target", {{"Dates", "202401"}, {"Products", "Paper"}}), "30");
     // The member that has them isn't made of them alone.
-    build.write("Sales.csv", "Date,Line,Product,Revenue\n2024-02-10,Tents,Dome,50\n");
+    build.write("Sales.csv", "Date,Line,Product,Revenue\n2024-02-10,Notebooks,Lined,50\n");
     make();
     EXPECT_EQ(BuiltCube(CubeGetOutputName(group)).cell("Revenue"), "73");
     EXPECT_EQ(BuiltCube(CubeGetOutputName(group)).cell("Target"), "130");
@@ -177,15 +177,15 @@ TEST_F(Groups, APartitionedOneIsNotMadeWithOrphanedPeriods) {
 
 TEST_F(Groups, APartitionedOneGrowsByItsNewPeriods) {
     const Ref<CubeGroup> group = makeGroup(level(DimensionFindByName("Dates"), "Year"), true);
-    build.write("Sales.csv", "Date,Line,Product,Revenue\n2023-01-10,Tents,Dome,10\n2023-02-10,Lamps,Gas,5\n");
+    build.write("Sales.csv", "Date,Line,Product,Revenue\n2023-01-10,Notebooks,Lined,10\n2023-02-10,Paper,Letter,5\n");
     make();
-    build.write("Sales.csv", "Date,Line,Product,Revenue\n2024-01-10,Tents,Dome,100\n2024-02-10,Bags,Big,50\n");
+    build.write("Sales.csv", "Date,Line,Product,Revenue\n2024-01-10,Notebooks,Lined,100\n2024-02-10,Pens,Big,50\n");
     make();
     BuiltCube all(CubeGetOutputName(group));
     EXPECT_EQ(all.cell("Revenue"), "165");
     EXPECT_EQ(all.cell("Revenue", {{"Dates", "2023"}}), "15");
     EXPECT_EQ(all.cell("Revenue", {{"Dates", "202302"}}), "5");
-    EXPECT_EQ(all.cell("Revenue", {{"Products", "Dome"}}), "110");
+    EXPECT_EQ(all.cell("Revenue", {{"Products", "Lined"}}), "110");
 }
 
 }  // namespace

@@ -15,7 +15,7 @@ using testing::HasSubstr;
 class BulkLoader : public testing::Test {
   protected:
     void SetUp() override {
-        build.source("Sales", {"Product", "Revenue"}, "Product,Revenue\nDome,10\nGas,\nDome,5\n");
+        build.source("Sales", {"Product", "Revenue"}, "Product,Revenue\nLined,10\nLetter,\nLined,5\n");
         makeDimension("Products", {"Product"});
         makeMeasure("Revenue", "Revenue");
         cube = makeCube("Sales", build.cubePath());
@@ -54,12 +54,12 @@ TEST_F(BulkLoader, GetsTheRowsThroughFiles) {
     EXPECT_THAT(control, HasSubstr("NUMBERDIMENSIONS 1\nNUMBERMEASURES 1\nMEASURES_BEGIN\nInt32 0\nMEASURES_END\n"));
     EXPECT_THAT(control, testing::Not(HasSubstr("COMMITCHECK")));
     const std::string data = read("data");
-    constexpr std::size_t Head = 6, Dome = 4 + 4 + 1 + 8, Gas = 4 + 4 + 1, End = 20;
-    ASSERT_EQ(data.size(), Head + Dome + Gas + Head + End);
+    constexpr std::size_t Head = 6, Lined = 4 + 4 + 1 + 8, Letter = 4 + 4 + 1, End = 20;
+    ASSERT_EQ(data.size(), Head + Lined + Letter + Head + End);
     EXPECT_EQ(data.substr(0, Head), std::string("\0\0\xD0\x40\0\0", 6));
     EXPECT_EQ(data[Head + 8], 1);
     EXPECT_EQ(data[Head + 9], 15);
-    EXPECT_EQ(data[Head + Dome + 8], 2);
+    EXPECT_EQ(data[Head + Lined + 8], 2);
 
     // A loader that fails, or isn't there, fails the cube.
     standIn(3);

@@ -246,7 +246,7 @@ TEST(Views, OfAClassChangeNoFigureOfOthers) {
 TEST(Views, LeaveNothingOutOfCounts) {
     const BuildModel build;
     build.source("Sales", {"Line", "Product", "Sold"},
-                 "Line,Product,Sold\nTents,Dome,1\nTents,Tunnel,2\nTents,Dome,4\nLamps,Gas,8\n");
+                 "Line,Product,Sold\nNotebooks,Lined,1\nNotebooks,Sketchbook,2\nNotebooks,Lined,4\nPaper,Letter,8\n");
     const Ref<Dimension> products = makeDimension("Products", {"Line", "Product"});
     const Ref<Level> lines = level(products, "Line"), lowest = level(products, "Product");
     for (const Ref<Level> one : {lines, lowest}) ASSERT_EQ(LevelSetUnique(one, true), MessageId::None);
@@ -260,7 +260,7 @@ TEST(Views, LeaveNothingOutOfCounts) {
     for (const auto& change : std::initializer_list<std::function<Outcome(Ref<View>)>>{
              [&](Ref<View> view) { return ViewSummarizeLevel(view, lines); },
              [&](Ref<View> view) { return ViewSuppressLevel(view, lowest); },
-             [&](Ref<View> view) { return ViewCloakCategory(view, category(products, "Dome")); }}) {
+             [&](Ref<View> view) { return ViewCloakCategory(view, category(products, "Lined")); }}) {
         const Ref<View> view = ViewCreate(0, products, ViewKind::Custom);
         ASSERT_EQ(ViewListLink(view), MessageId::None);
         ASSERT_EQ(change(view), MessageId::None);
@@ -268,8 +268,8 @@ TEST(Views, LeaveNothingOutOfCounts) {
         ASSERT_EQ(ILActBuildCubes(), MessageId::None);
         BuiltCube open(build.cubePath());
         EXPECT_EQ(open.cell("Number"), "3");
-        EXPECT_EQ(open.cell("Number", {{"Products", "Tents"}}), "2");
-        EXPECT_EQ(open.cell("Sold", {{"Products", "Tents"}}), "7");
+        EXPECT_EQ(open.cell("Number", {{"Products", "Notebooks"}}), "2");
+        EXPECT_EQ(open.cell("Sold", {{"Products", "Notebooks"}}), "7");
     }
 }
 

@@ -78,9 +78,10 @@ TEST(Rollups, GiveWhatAPlainLoopOverTheRowsGives) {
 // How many products have rows where one looks, wherever that is.
 TEST(Rollups, CountCategoriesThatHaveRows) {
     const BuildModel build;
-    build.source("Sales", {"Line", "Product", "Store", "Value"},
-                 "Line,Product,Store,Value\nTents,Dome,Boston,1\nTents,Tunnel,Boston,1\nLamps,Gas,Dallas,1\n"
-                 "Tents,Dome,Boston,1\nTents,Dome,Dallas,1\n");
+    build.source(
+        "Sales", {"Line", "Product", "Store", "Value"},
+        "Line,Product,Store,Value\nNotebooks,Lined,Boston,1\nNotebooks,Sketchbook,Boston,1\nPaper,Letter,Dallas,1\n"
+        "Notebooks,Lined,Boston,1\nNotebooks,Lined,Dallas,1\n");
     const Ref<Dimension> products = makeDimension("Products", {"Line", "Product"});
     makeDimension("Stores", {"Store"});
     makeMeasure("Value", "Value");
@@ -97,26 +98,26 @@ TEST(Rollups, CountCategoriesThatHaveRows) {
     BuiltCube cube(build.cubePath());
     EXPECT_EQ(cube.cell("Products sold"), "3");
     EXPECT_EQ(cube.cell("Products sold", {{"Stores", "Boston"}}), "2");
-    EXPECT_EQ(cube.cell("Products sold", {{"Products", "Tents"}, {"Stores", "Dallas"}}), "1");
+    EXPECT_EQ(cube.cell("Products sold", {{"Products", "Notebooks"}, {"Stores", "Dallas"}}), "1");
 }
 
 // A plan is made for lines; what its products get of it depends on the level.
 TEST(Rollups, AllocateWhatComesForTheLevelAbove) {
     const BuildModel build;
     build.source("Sales", {"Line", "Product", "Sold"},
-                 "Line,Product,Sold\nTents,Dome,1\nTents,Tunnel,3\nLamps,Gas,6\n");
-    build.source("Plans", {"Line", "Plan"}, "Line,Plan\nTents,100\nLamps,50\n");
+                 "Line,Product,Sold\nNotebooks,Lined,1\nNotebooks,Sketchbook,3\nPaper,Letter,6\n");
+    build.source("Plans", {"Line", "Plan"}, "Line,Plan\nNotebooks,100\nPaper,50\n");
     const Ref<Level> line = level(makeDimension("Products", {"Line", "Product"}), "Line");
     const Ref<Measure> sold = makeMeasure("Sold", "Sold"), plan = makeMeasure("Plan", "Plan");
     makeCube("Sales", build.cubePath());
-    for (const auto& [type, dome] :
+    for (const auto& [type, lined] :
          {std::pair{AllocationType::None, "0"}, {AllocationType::Constant, "100"}, {AllocationType::Allocate, "25"}}) {
         ASSERT_EQ(LevelSetAllocation(line, plan, type == AllocationType::Allocate ? sold : Ref<Measure>(), type),
                   MessageId::None);
         ASSERT_EQ(ILActBuildCubes(), MessageId::None);
         BuiltCube cube(build.cubePath());
-        EXPECT_EQ(cube.cell("Plan", {{"Products", "Dome"}}), dome);
-        EXPECT_EQ(cube.cell("Plan", {{"Products", "Tents"}}), "100");
+        EXPECT_EQ(cube.cell("Plan", {{"Products", "Lined"}}), lined);
+        EXPECT_EQ(cube.cell("Plan", {{"Products", "Notebooks"}}), "100");
         EXPECT_EQ(cube.cell("Plan"), "150");
     }
 }
@@ -125,10 +126,11 @@ TEST(Rollups, AllocateWhatComesForTheLevelAbove) {
 TEST(Rollups, WeighAnAverageByAMeasureOfAnotherSource) {
     for (const int partitionSize : {0, 1}) {
         const BuildModel build;
-        build.source("Prices", {"Line", "Product", "Price"},
-                     "Line,Product,Price\nTents,Dome,10\nTents,Dome,20\nTents,Tunnel,30\nLamps,Gas,40\n");
+        build.source(
+            "Prices", {"Line", "Product", "Price"},
+            "Line,Product,Price\nNotebooks,Lined,10\nNotebooks,Lined,20\nNotebooks,Sketchbook,30\nPaper,Letter,40\n");
         build.source("Sales", {"Line", "Product", "Quantity"},
-                     "Line,Product,Quantity\nTents,Dome,1\nTents,Dome,2\nTents,Tunnel,7\n");
+                     "Line,Product,Quantity\nNotebooks,Lined,1\nNotebooks,Lined,2\nNotebooks,Sketchbook,7\n");
         makeDimension("Products", {"Line", "Product"});
         makeMeasure("Quantity", "Quantity");
         MeasureSettings price = rolledUp(Rollup::Average);
@@ -138,10 +140,10 @@ TEST(Rollups, WeighAnAverageByAMeasureOfAnotherSource) {
         const Switched<int> size(language::GetPrefStructPtr()->partitionSizeOverride, partitionSize);
         ASSERT_EQ(ILActBuildCubes(), MessageId::None);
         BuiltCube cube(build.cubePath());
-        EXPECT_EQ(cube.cell("Price", {{"Products", "Dome"}}), "15");
-        EXPECT_EQ(cube.cell("Price", {{"Products", "Tents"}}), "25.5");
+        EXPECT_EQ(cube.cell("Price", {{"Products", "Lined"}}), "15");
+        EXPECT_EQ(cube.cell("Price", {{"Products", "Notebooks"}}), "25.5");
         EXPECT_EQ(cube.cell("Price"), "25.5");
-        EXPECT_EQ(cube.cell("Price", {{"Products", "Gas"}}), "NA");
+        EXPECT_EQ(cube.cell("Price", {{"Products", "Letter"}}), "NA");
         EXPECT_EQ(cube.cell("Quantity"), "10");
     }
 }

@@ -23,15 +23,15 @@ using testing::HasSubstr;
 
 TEST_F(Updates, ASecondBuildGivesWhatAFreshOneGives) {
     ASSERT_EQ(made(), "");
-    build.write("Sales.csv", "Line,Product,Revenue\nTents,Tunnel,7\nTents,Dome,1\n");
+    build.write("Sales.csv", "Line,Product,Revenue\nNotebooks,Sketchbook,7\nNotebooks,Lined,1\n");
     ASSERT_EQ(made(), "");
     EXPECT_EQ(cell(), "8");
-    EXPECT_EQ(cell("Tunnel"), "7");
+    EXPECT_EQ(cell("Sketchbook"), "7");
     BuiltCube open(build.cubePath());
     QmdsDimension products;
-    QmdsCategory lamps;
+    QmdsCategory paper;
     ASSERT_EQ(qmdsFindDimension(open.connection(), "Products", &products), 0);
-    EXPECT_NE(qmdsFindCategory(open.connection(), products.id, "Lamps", &lamps), 0);
+    EXPECT_NE(qmdsFindCategory(open.connection(), products.id, "Paper", &paper), 0);
     EXPECT_EQ(files(), std::vector<std::string>{"sales.mdc"});
 }
 
@@ -48,13 +48,13 @@ TEST_F(Updates, AnIncrementalUpdateAddsTheNewRows) {
     makeIncremental();
     ASSERT_EQ(made(), "");
     EXPECT_EQ(CubeStatusOf(cube), CubeStatus::Ok);
-    build.write("Sales.csv", "Line,Product,Revenue\nTents,Tunnel,7\nBags,Summer,3\nTents,Dome,1\n");
+    build.write("Sales.csv", "Line,Product,Revenue\nNotebooks,Sketchbook,7\nPens,Fountain,3\nNotebooks,Lined,1\n");
     ASSERT_EQ(made(), "");
     EXPECT_EQ(cell(), "26");
-    EXPECT_EQ(cell("Tents"), "18");
-    EXPECT_EQ(cell("Dome"), "11");
-    EXPECT_EQ(cell("Gas"), "5");
-    EXPECT_EQ(cell("Bags"), "3");
+    EXPECT_EQ(cell("Notebooks"), "18");
+    EXPECT_EQ(cell("Lined"), "11");
+    EXPECT_EQ(cell("Letter"), "5");
+    EXPECT_EQ(cell("Pens"), "3");
     EXPECT_EQ(build.model.host.shown.size(), 0u);
 }
 
@@ -78,9 +78,9 @@ TEST_F(Updates, NewCategoriesTakeTheirPlacesInAnUpdatedCube) {
     AssociationSetContext(order, path);
     AssociationSetObjectReferenceName(order, "Product");
     makeIncremental();
-    build.write("Sales.csv", "Line,Product,Revenue\nTents,Dome,10\nTents,Tunnel,1\nLamps,Gas,5\n");
+    build.write("Sales.csv", "Line,Product,Revenue\nNotebooks,Lined,10\nNotebooks,Sketchbook,1\nPaper,Letter,5\n");
     ASSERT_EQ(made(), "");
-    build.write("Sales.csv", "Line,Product,Revenue\nTents,Igloo,7\nTents,Arch,7\n");
+    build.write("Sales.csv", "Line,Product,Revenue\nNotebooks,Pocket,7\nNotebooks,Blank,7\n");
     ASSERT_EQ(made(), "");
     BuiltCube open(build.cubePath());
     const auto below = [&](QmdsId parent) {
@@ -92,8 +92,8 @@ TEST_F(Updates, NewCategoriesTakeTheirPlacesInAnUpdatedCube) {
             names += CategoryGetCode(as<Category>(UniqueObject(children[i]))) + " ";
         return names;
     };
-    EXPECT_EQ(below(DimensionRoot(products)->id), "Tents Lamps ");
-    EXPECT_EQ(below(category(products, "Tents")->id), "Arch Dome Igloo Tunnel ");
+    EXPECT_EQ(below(DimensionRoot(products)->id), "Notebooks Paper ");
+    EXPECT_EQ(below(category(products, "Notebooks")->id), "Blank Lined Pocket Sketchbook ");
 }
 
 TEST_F(Updates, CancelKeepsModelAndCube) {
@@ -102,7 +102,7 @@ TEST_F(Updates, CancelKeepsModelAndCube) {
         ASSERT_EQ(made(), "");
         const std::uint32_t stamp = CubeCreationStamp(cube);
         const std::string before = cell();
-        build.write("Sales.csv", "Line,Product,Revenue\nTents,Dome,999\n");
+        build.write("Sales.csv", "Line,Product,Revenue\nNotebooks,Lined,999\n");
         {
             const Switched<decltype(host().abortRequested)> stop(host().abortRequested,
                                                                  [](int&, int&) { return true; });
@@ -112,7 +112,7 @@ TEST_F(Updates, CancelKeepsModelAndCube) {
         EXPECT_EQ(CubeStatusOf(cube), CubeStatus::Ok);
         EXPECT_EQ(CubeCreationStamp(cube), stamp);
         EXPECT_EQ(files(), std::vector<std::string>{"sales.mdc"});
-        build.write("Sales.csv", "Line,Product,Revenue\nTents,Dome,10\nLamps,Gas,5\n");
+        build.write("Sales.csv", "Line,Product,Revenue\nNotebooks,Lined,10\nPaper,Letter,5\n");
     }
 }
 
@@ -133,7 +133,7 @@ TEST_F(Updates, CancelIsTooLateOnceACubeHasItsNewRows) {
 
 TEST_F(Updates, AnOverflowFailsTheCubeAndKeepsTheOldOne) {
     ASSERT_EQ(made(), "");
-    build.write("Sales.csv", "Line,Product,Revenue\nTents,Dome,2000000000\nTents,Dome,2000000000\n");
+    build.write("Sales.csv", "Line,Product,Revenue\nNotebooks,Lined,2000000000\nNotebooks,Lined,2000000000\n");
     ASSERT_EQ(made(), "");
     EXPECT_THAT(build.model.host.textOf(MessageId::IntegerOverflows), HasSubstr("1 integer overflows"));
     EXPECT_TRUE(build.model.host.saw(MessageId::CubesNotCompletedEnableLog) ||
@@ -146,10 +146,10 @@ TEST_F(Updates, AnOverflowFailsTheCubeAndKeepsTheOldOne) {
 TEST_F(Updates, AFailedIncrementalUpdateWaitsForTheUser) {
     makeIncremental();
     ASSERT_EQ(made(), "");
-    build.write("Sales.csv", "Line,Product,Revenue\nTents,Dome,2000000000\nTents,Dome,2000000000\n");
+    build.write("Sales.csv", "Line,Product,Revenue\nNotebooks,Lined,2000000000\nNotebooks,Lined,2000000000\n");
     ASSERT_EQ(made(), "");
     EXPECT_EQ(CubeStatusOf(cube), CubeStatus::Failed);
-    build.write("Sales.csv", "Line,Product,Revenue\nTents,Dome,7\n");
+    build.write("Sales.csv", "Line,Product,Revenue\nNotebooks,Lined,7\n");
     ASSERT_EQ(made(), "");
     EXPECT_THAT(build.model.host.textOf(MessageId::IncrementalStatusWrong), HasSubstr("Incremental update of"));
     EXPECT_EQ(cell(), "15");
@@ -159,7 +159,7 @@ TEST_F(Updates, AFailedIncrementalUpdateWaitsForTheUser) {
 }
 
 TEST_F(Updates, BadNumbersAreMissingAndCounted) {
-    build.write("Sales.csv", "Line,Product,Revenue\nTents,Dome,ten\nTents,Dome,4\nLamps,Gas,\n");
+    build.write("Sales.csv", "Line,Product,Revenue\nNotebooks,Lined,ten\nNotebooks,Lined,4\nPaper,Letter,\n");
     ASSERT_EQ(made(), "");
     EXPECT_EQ(cell(), "4");
     EXPECT_THAT(build.model.host.textOf(MessageId::InputConversionErrorsEnableLog),
@@ -172,7 +172,8 @@ TEST_F(Updates, ValuesThatAreNotTakenAsTheyStandAreTold) {
     SetBatchLogFilePtr(std::fopen(log.c_str(), "w"));
     SetBatchLogFileName(log);
     build.write("Sales.csv",
-                "Line,Product,Revenue\nTents,Dome,4.5\nTents,\"Tunnel,2\nLamps,Gas,ten\nLamps,Oil,1.2\nBags,,\n");
+                "Line,Product,Revenue\nNotebooks,Lined,4.5\nNotebooks,\"Sketchbook,2\nPaper,Letter,ten\nPaper,Tissue,1."
+                "2\nPens,,\n");
     ASSERT_EQ(made(), "");
     CloseBatchLogFile();
     EXPECT_THAT(build.model.host.textOf(MessageId::InputConversionErrors), HasSubstr("4 data input conversion"));
@@ -183,11 +184,11 @@ TEST_F(Updates, ValuesThatAreNotTakenAsTheyStandAreTold) {
     EXPECT_THAT(told, HasSubstr("1 values of column 'Revenue' of 'Sales' are no numbers"));
     EXPECT_THAT(told, HasSubstr("first one is 'ten' in record 3"));
     EXPECT_THAT(told, HasSubstr("1 values of column 'Product' of 'Sales' begin with a quote"));
-    EXPECT_THAT(told, HasSubstr("first one is '\"Tunnel' in record 2"));
+    EXPECT_THAT(told, HasSubstr("first one is '\"Sketchbook' in record 2"));
 }
 
 TEST_F(Updates, AModelThatDoesNotFitItsSourceIsNotBuilt) {
-    build.write("Sales.csv", "Line,Item,Revenue\nTents,Dome,10\n");
+    build.write("Sales.csv", "Line,Item,Revenue\nNotebooks,Lined,10\n");
     EXPECT_THAT(made(), HasSubstr("column was expected but not found: 'Product' in data source 'Sales', for 'Product'. "
                                   "The source has: Line, Item, Revenue"));
     EXPECT_EQ(files(), std::vector<std::string>());
@@ -309,16 +310,16 @@ TEST_F(Updates, CubeFilesAreCheckedCleanedAndAdopted) {
 
 TEST_F(Updates, ChangesOfTheModelReachABuiltCube) {
     ASSERT_EQ(made(), "");
-    const Ref<Category> tents = category(DimensionFindByName("Products"), "Tents");
-    CategorySetLabel(tents, "All tents");
+    const Ref<Category> notebooks = category(DimensionFindByName("Products"), "Notebooks");
+    CategorySetLabel(notebooks, "All notebooks");
     ASSERT_EQ(UpdateSingleCube(cube, {}, true), MessageId::None) << session().error.text();
-    EXPECT_EQ(cell("Tents"), "10");
+    EXPECT_EQ(cell("Notebooks"), "10");
     BuiltCube open(build.cubePath());
     char text[256] = "";
-    ASSERT_EQ(
-        qmdsGetText(open.connection(), tents->id, static_cast<std::uint16_t>(qmds::TextKind::Label), text, sizeof text),
-        0);
-    EXPECT_STREQ(text, "All tents");
+    ASSERT_EQ(qmdsGetText(open.connection(), notebooks->id, static_cast<std::uint16_t>(qmds::TextKind::Label), text,
+                          sizeof text),
+              0);
+    EXPECT_STREQ(text, "All notebooks");
 }
 
 TEST_F(Updates, PackedCubesAreBuiltAndUpdatedLikeOthers) {
@@ -373,10 +374,10 @@ TEST_F(Updates, ASecondNameIsTheCubesOwn) {
     const FileLock other = FileLock::beside(build.cubePath() + ".lock");
     build.model.host.answer(MessageId::CubeLockedRetry, {Answer::No});
     const std::string second = build.model.file("sales~1.mdc");
-    build.write("Sales.csv", "Line,Product,Revenue\nTents,Dome,7\n");
+    build.write("Sales.csv", "Line,Product,Revenue\nNotebooks,Lined,7\n");
     ASSERT_EQ(made(), "");
     EXPECT_EQ(BuiltCube(second).cell("Revenue"), "7");
-    build.write("Sales.csv", "Line,Product,Revenue\nTents,Dome,8\n");
+    build.write("Sales.csv", "Line,Product,Revenue\nNotebooks,Lined,8\n");
     ASSERT_EQ(made(), "");
     EXPECT_EQ(BuiltCube(second).cell("Revenue"), "8");
     std::filesystem::remove(second);
@@ -441,9 +442,9 @@ TEST_F(Updates, HouseCleaningDropsWhatNoBuildHasUsed) {
     const Ref<Dimension> products = DimensionFindByName("Products");
     EXPECT_EQ(ActHouseClean(products, 19891231), MessageId::DateInvalid);
     EXPECT_EQ(ActHouseClean({}, 20240101), MessageId::None);
-    edit(category(products, "Lamps")).lastUse = edit(category(products, "Gas")).lastUse = 0;
+    edit(category(products, "Paper")).lastUse = edit(category(products, "Letter")).lastUse = 0;
     ASSERT_EQ(ActHouseClean(products, 20240101), MessageId::None);
-    EXPECT_EQ(treeOf(RootPrimaryDrill(DimensionRoot(products))), "Tents(Dome)");
+    EXPECT_EQ(treeOf(RootPrimaryDrill(DimensionRoot(products))), "Notebooks(Lined)");
 }
 
 TEST_F(Updates, TheTraceShowsAllCalls) {
@@ -462,7 +463,7 @@ TEST_F(Updates, TheTraceShowsAllCalls) {
     EXPECT_THAT(calls, HasSubstr("\nINSERTMEASURE 16 " + measure + " 0 0 0 0 0 1 0 0 0 0 0 1 23\n"));
     EXPECT_THAT(calls, HasSubstr("\nINSERTPARTITIONDATA 46 0 0 "));
     EXPECT_TRUE(calls.ends_with("\nCOMMIT 59\nCLOSEMDC 23\n"));
-    EXPECT_EQ(read("sales.dat"), "\"Dome\"  10 \n\"Gas\"  5 \n");
+    EXPECT_EQ(read("sales.dat"), "\"Lined\"  10 \n\"Letter\"  5 \n");
 }
 
 TEST_F(Updates, TheTraceOfWorkFilesShowsRecordsAndCategories) {

@@ -10,7 +10,8 @@ namespace engine {
 class Updates : public testing::Test {
   protected:
     void SetUp() override {
-        build.source("Sales", {"Line", "Product", "Revenue"}, "Line,Product,Revenue\nTents,Dome,10\nLamps,Gas,5\n");
+        build.source("Sales", {"Line", "Product", "Revenue"},
+                     "Line,Product,Revenue\nNotebooks,Lined,10\nPaper,Letter,5\n");
         makeDimension("Products", {"Line", "Product"});
         makeMeasure("Revenue", "Revenue");
         cube = makeCube("Sales", build.cubePath());

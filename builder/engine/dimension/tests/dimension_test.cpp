@@ -95,8 +95,9 @@ TEST_F(DimensionTest, ASavedModelIsTheSameInAnotherProcess) {
     const Ref<Category> alternate = DrillCreate(0, dimension->root, level(dimension, "City"));
     ASSERT_EQ(ParentLinkCategory(alternate, ParentFindKeyKid(category(dimension, "East"), "East2")), MessageId::None);
     const Ref<Dimension> products = makeDimension("Products", {"Line", "Product"});
-    const Ref<Category> line = makeCategory({RootPrimaryDrill(products->root), level(products, "Line")}, "Tents", "T");
-    makeCategory({line, level(products, "Product")}, "Small tent");
+    const Ref<Category> line =
+        makeCategory({RootPrimaryDrill(products->root), level(products, "Line")}, "Notebooks", "T");
+    makeCategory({line, level(products, "Product")}, "Small notebook");
     ASSERT_TRUE(CategoryChangeToRoot(line));
     const Ref<View> view = ViewCreate(0, dimension, ViewKind::Custom);
     ViewSetName(view, "Some");

@@ -114,7 +114,7 @@ TEST_F(SignOnTest, EachDatabaseIsAskedForOnce) {
 TEST_F(SignOnTest, ADefinitionIsReadAgainWhenItsFileChanges) {
     const Ref<Query> query = makeQuery("Sales");
     edit(query).sourceType = SourceType::DataSource;
-    const std::string path = model.file("sales.iqd");
+    const std::string path = model.file("sales.rqd");
     std::ofstream(path) << "one";
     QuerySetClientPath(query, path);
     int reads = 0;

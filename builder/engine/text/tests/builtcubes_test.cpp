@@ -15,7 +15,7 @@ TEST_F(Updates, AModelFromItsTextGoesOnWithItsCube) {
     CloseModelIL();
     ASSERT_EQ(ModelFileOpenIL(build.model.file("sales.mdl")), MessageId::None);
     EXPECT_NE(session().application->incrementalState, 0u);  // the user is warned before the two part
-    build.write("Sales.csv", "Line,Product,Revenue\nTents,Dome,30\n");
+    build.write("Sales.csv", "Line,Product,Revenue\nNotebooks,Lined,30\n");
     ASSERT_EQ(made(), "");
     EXPECT_EQ(cell(), "45");
     EXPECT_EQ(BuiltCube(build.cubePath()).cell("Average"), "15");
@@ -23,48 +23,49 @@ TEST_F(Updates, AModelFromItsTextGoesOnWithItsCube) {
 
 TEST_F(Updates, AStatementUpdatesABuiltCubeAndKeepsItsRows) {
     for (const char* statement : {"updateDimvaults \"Sales\"", "updateDimvaults"}) {
-        build.write("Sales.csv", "Line,Product,Revenue\nTents,Dome,10\nLamps,Gas,5\n");
+        build.write("Sales.csv", "Line,Product,Revenue\nNotebooks,Lined,10\nPaper,Letter,5\n");
         ASSERT_EQ(made(), "");
-        build.write("Sales.csv", "Line,Product,Revenue\nTents,Dome,70\nTents,Tunnel,7\n");
+        build.write("Sales.csv", "Line,Product,Revenue\nNotebooks,Lined,70\nNotebooks,Sketchbook,7\n");
         const Outcome error = ApplicationImportModelBuffer(statement);
         ASSERT_EQ(error, MessageId::None) << error.text();
         EXPECT_EQ(cell(), "15") << statement;
         BuiltCube open(build.cubePath());
         QmdsDimension products;
-        QmdsCategory tunnel;
+        QmdsCategory sketchbook;
         ASSERT_EQ(qmdsFindDimension(open.connection(), "Products", &products), 0);
-        EXPECT_EQ(qmdsFindCategory(open.connection(), products.id, "Tunnel", &tunnel), 0) << statement;
+        EXPECT_EQ(qmdsFindCategory(open.connection(), products.id, "Sketchbook", &sketchbook), 0) << statement;
     }
 }
 
 TEST_F(Updates, AStatementTellsWhichPartsItUpdates) {
     ASSERT_EQ(made(), "");
-    build.write("Sales.csv", "Line,Product,Revenue\nTents,Dome,70\nTents,Tunnel,7\n");
-    const Ref<Category> tents = category(DimensionFindByName("Products"), "Tents");
+    build.write("Sales.csv", "Line,Product,Revenue\nNotebooks,Lined,70\nNotebooks,Sketchbook,7\n");
+    const Ref<Category> notebooks = category(DimensionFindByName("Products"), "Notebooks");
     const struct {
         const char *switches, *label;
-        bool hasTunnel;
+        bool hasSketchbook;
     } cases[] = {
-        {"Objects False UserClasses False", "Tents", false},
+        {"Objects False UserClasses False", "Notebooks", false},
         {"UserClasses False CurrencyConversion False", "First", false},
         {"Objects False DrillThrough False", "First", true},
         {"", "Third", true},
     };
     const char* labels[] = {"Zeroth", "First", "Second", "Third"};
     for (std::size_t i = 0; i < std::size(cases); ++i) {
-        CategorySetLabel(tents, labels[i]);
+        CategorySetLabel(notebooks, labels[i]);
         const Outcome error =
             ApplicationImportModelBuffer(std::string("updateDimvaults \"Sales\" ") + cases[i].switches);
         ASSERT_EQ(error, MessageId::None) << error.text();
         BuiltCube open(build.cubePath());
         char label[256] = "";
-        qmdsGetText(open.connection(), tents->id, static_cast<std::uint16_t>(qmds::TextKind::Label), label,
+        qmdsGetText(open.connection(), notebooks->id, static_cast<std::uint16_t>(qmds::TextKind::Label), label,
                     sizeof label);
         EXPECT_STREQ(label, cases[i].label) << cases[i].switches;
         QmdsDimension products;
-        QmdsCategory tunnel;
+        QmdsCategory sketchbook;
         ASSERT_EQ(qmdsFindDimension(open.connection(), "Products", &products), 0);
-        EXPECT_EQ(qmdsFindCategory(open.connection(), products.id, "Tunnel", &tunnel) == 0, cases[i].hasTunnel)
+        EXPECT_EQ(qmdsFindCategory(open.connection(), products.id, "Sketchbook", &sketchbook) == 0,
+                  cases[i].hasSketchbook)
             << cases[i].switches;
         EXPECT_EQ(open.cell("Revenue"), "15");
     }

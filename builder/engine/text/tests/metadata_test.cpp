@@ -9,10 +9,10 @@ namespace {
 using testing::HasSubstr;
 
 constexpr std::string_view Rows = R"(Date,Line,Colour,Product,Revenue,Cost,Stock
-2024-01-10,Tents,Red,Dome,10,4,3
-2024-01-20,Tents,Blue,Tunnel,20,5,7
-2024-02-10,Tents,Red,Dome,30,6,2
-2024-02-11,Lamps,Red,Gas,40,7,9
+2024-01-10,Notebooks,Red,Lined,10,4,3
+2024-01-20,Notebooks,Blue,Sketchbook,20,5,7
+2024-02-10,Notebooks,Red,Lined,30,6,2
+2024-02-11,Paper,Red,Letter,40,7,9
 )";
 
 constexpr std::string_view Model = R"(Name "Shop" CharacterSet "nlsCSUnicode"
@@ -30,24 +30,24 @@ Drill 305 "By date" PrimaryDrill True
 Levels 307 "Year" DateFunction Year Generate Need Association "Date"
 Levels 309 "Month" DateFunction Month Generate Need Association "Date"
 SpecialCategory 317 "Last month" Parent 303 Levels 0 TimeAggregate Single TargetOffset -1 TargetLevel "Month"
-Dimension 401 "Products" DimDefaultCategory "Tents"
+Dimension 401 "Products" DimDefaultCategory "Notebooks"
 Categories Root 403 "All products"
 Drill 405 "By line" PrimaryDrill True
 Levels 407 "Line" Association "Line"
 Levels 409 "Product" UniqueCategories True Association "Product"
-Category 411 "Tents" Levels 407 SourceValue "Tents" ShortName "T" HideValue True CatInfo "For nights out"
-Category 413 "Dome" Parent 411 Levels 409 SourceValue "Dome"
-Category 415 "Lamps" Levels 407 SourceValue "Lamps"
-Category 416 "Gas" Parent 415 Levels 409 SourceValue "Gas"
-SpecialCategory 423 "Favourites" Levels 0 Primary "Dome" Primary "Gas"
+Category 411 "Notebooks" Levels 407 SourceValue "Notebooks" ShortName "N" HideValue True CatInfo "For long letters"
+Category 413 "Lined" Parent 411 Levels 409 SourceValue "Lined"
+Category 415 "Paper" Levels 407 SourceValue "Paper"
+Category 416 "Letter" Parent 415 Levels 409 SourceValue "Letter"
+SpecialCategory 423 "Favourites" Levels 0 Primary "Lined" Primary "Letter"
 Drill 425 "By colour" JoiningLevel 409
 Levels 427 "Colour" Association "Colour"
 ViewName 441 "All Categories" Type All
 ViewName 443 "Omit Dimension" Type Omit
-ViewName 445 "Only tents" Type Custom Apex 411
-ViewName 446 "No domes" Type Custom Suppressed 413
-ViewName 447 "No lamps" Type Custom Filter 415
-ViewName 449 "Lamps without name" Type Custom Suppressed 415
+ViewName 445 "Only notebooks" Type Custom Apex 411
+ViewName 446 "None lined" Type Custom Suppressed 413
+ViewName 447 "No paper" Type Custom Filter 415
+ViewName 449 "Paper without name" Type Custom Suppressed 415
 ViewName 448 "Sellers" Type Custom Filter 415 ViewUserClass 701
 Measure 501 "Revenue" Association "Revenue"
 Measure 503 "Cost" Association "Cost" Parent 507
@@ -86,7 +86,7 @@ TEST_F(Metadata, HasAllWaysDownAndWhatIsCalculated) {
     EXPECT_EQ(shop.cell("Revenue", {{"Products", "By colour"}}), "100");
     EXPECT_EQ(shop.cell("Revenue", {{"Products", "Favourites"}}), "80");
     EXPECT_EQ(shop.cell("Revenue", {{"Dates", "Last month"}}), "30");
-    EXPECT_EQ(shop.cell("Profit", {{"Products", "Dome"}}), "30");
+    EXPECT_EQ(shop.cell("Profit", {{"Products", "Lined"}}), "30");
     EXPECT_EQ(shop.cell("Profit"), "78");
     EXPECT_EQ(shop.cell("Cost"), "22");
     EXPECT_EQ(shop.cell("Stock"), "11");
@@ -104,7 +104,7 @@ TEST_F(Metadata, HasAllWaysDownAndWhatIsCalculated) {
     }
     char text[256] = "";
     ASSERT_EQ(qmdsGetText(open, 411, static_cast<std::uint16_t>(qmds::TextKind::Description), text, sizeof text), 0);
-    EXPECT_STREQ(text, "For nights out");
+    EXPECT_STREQ(text, "For long letters");
     QmdsId current[4];
     std::uint16_t parents = 0;
     ASSERT_EQ(qmdsGetParents(open, 413, current, 4, 1, &parents), 0);
@@ -113,7 +113,7 @@ TEST_F(Metadata, HasAllWaysDownAndWhatIsCalculated) {
 
 TEST_F(Metadata, RefusesAProductThatHasTwoPlacesOnOneWayDown) {
     built();
-    std::ofstream(model.file("sales.csv"), std::ios::app) << "2024-02-12,Lamps,Blue,Gas,1,1,1\n";
+    std::ofstream(model.file("sales.csv"), std::ios::app) << "2024-02-12,Paper,Blue,Letter,1,1,1\n";
     EXPECT_EQ(ILActBuildCubes(), MessageId::UniquenessViolation);
     const std::string given = model.host.textOf(MessageId::SourceValueInTwoPaths);
     EXPECT_THAT(given, HasSubstr("( Blue )"));
@@ -125,9 +125,9 @@ TEST_F(Metadata, FollowsTheViewsOfTheCube) {
     EXPECT_EQ(built("DimensionView 401 447").cell("Revenue"), "60");
     BuiltCube& suppressed = built("DimensionView 401 446");
     EXPECT_EQ(suppressed.cell("Revenue"), "100");
-    EXPECT_EQ(suppressed.cell("Revenue", {{"Products", "Tents"}}), "60");
-    QmdsCategory dome;
-    EXPECT_NE(qmdsGetCategory(suppressed.connection(), 413, &dome), 0);
+    EXPECT_EQ(suppressed.cell("Revenue", {{"Products", "Notebooks"}}), "60");
+    QmdsCategory lined;
+    EXPECT_NE(qmdsGetCategory(suppressed.connection(), 413, &lined), 0);
     EXPECT_EQ(suppressed.cell("Revenue", {{"Products", "Red"}}), "80");
     EXPECT_EQ(suppressed.cell("Revenue", {{"Products", "Favourites"}}), "80");
     EXPECT_EQ(built("DimensionView 401 443").cell("Revenue"), "100");
@@ -154,11 +154,11 @@ TEST_F(Metadata, ShowsUserClassesTheirPart) {
     // The profit is worked out from costs that the class doesn't see.
     EXPECT_EQ(shop.cell("Profit"), "45");
     EXPECT_NE(qmdsGetMeasure(shop.connection(), 503, &stock), 0);
-    QmdsCategory lamps;
-    EXPECT_NE(qmdsGetCategory(shop.connection(), 415, &lamps), 0);
+    QmdsCategory paper;
+    EXPECT_NE(qmdsGetCategory(shop.connection(), 415, &paper), 0);
 }
 
-// A class is denied lamps; the cube has none of that name, but the products.
+// A class is denied paper; the cube has none of that name, but the products.
 TEST_F(Metadata, HidesWhatLiesBelowDeniedCategoriesThatTheCubeLeavesOut) {
     BuiltCube& shop = built("DimensionView 401 449 DimvaultUserList 701 EndList");
     EXPECT_EQ(shop.cell("Revenue"), "100");

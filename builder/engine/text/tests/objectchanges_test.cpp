@@ -14,7 +14,7 @@ namespace {
 
 class Heard : public Updates {
   protected:
-    // What was heard since the last call, such as "Changed Tents, Made Dome;" for each list.
+    // What was heard since the last call, such as "Changed Notebooks, Made Lined;" for each list.
     std::string heard() {
         std::string text;
         for (const ObjectChanges& list : build.model.host.changes) {
@@ -42,24 +42,25 @@ TEST_F(Heard, OneListForEachChange) {
     heard();
     MeasureListMove(revenue, LastPosition);
     EXPECT_EQ(heard(), "Moved Revenue;");
-    EXPECT_EQ(ApplicationImportModelBuffer("DimUpdate \"Products\" CatAdd \"Tents\" CatAdd \"Dome\" Parent \"Tents\" "
-                                           "MeasureUpdate \"Cost\" Decimals 2"),
+    EXPECT_EQ(ApplicationImportModelBuffer(
+                  "DimUpdate \"Products\" CatAdd \"Notebooks\" CatAdd \"Lined\" Parent \"Notebooks\" "
+                  "MeasureUpdate \"Cost\" Decimals 2"),
               MessageId::None);
-    EXPECT_EQ(heard(), "Changed Products, Changed Cost, Made Tents, Made Dome;");
-    const Ref<Category> tents = category(products, "Tents");
-    CategorySetLabel(tents, "All tents");
-    EXPECT_EQ(heard(), "Changed All tents;");
+    EXPECT_EQ(heard(), "Changed Products, Changed Cost, Made Notebooks, Made Lined;");
+    const Ref<Category> notebooks = category(products, "Notebooks");
+    CategorySetLabel(notebooks, "All notebooks");
+    EXPECT_EQ(heard(), "Changed All notebooks;");
     EXPECT_EQ(MeasureDelete(revenue), MessageId::None);
     EXPECT_EQ(heard(), "Deleted it, Deleted it;");  // and what bound it to its column
     // What fails is taken back, and was never there.
-    EXPECT_NE(allOrNothing([&] { return CategoryDelete(tents), MessageId::Cancelled; }), MessageId::None);
+    EXPECT_NE(allOrNothing([&] { return CategoryDelete(notebooks), MessageId::Cancelled; }), MessageId::None);
     EXPECT_EQ(heard(), "");
 }
 
 TEST_F(Heard, OneListForABuild) {
     heard();
     ASSERT_EQ(made(), "");
-    EXPECT_EQ(heard(), "Changed Sales, Made Tents, Made Dome, Made Lamps, Made Gas;");
+    EXPECT_EQ(heard(), "Changed Sales, Made Notebooks, Made Lined, Made Paper, Made Letter;");
 }
 
 }  // namespace

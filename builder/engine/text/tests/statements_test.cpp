@@ -171,12 +171,12 @@ TEST_F(StatementTest, DimensionsComeBackWithTheirOrdersLinksAndViews) {
 TEST_F(StatementTest, ValuesKeepBothKindsOfQuotes) {
     good(R"(DataSourceMake "Sales" OrgName "Size 5' 3" '"' Origin Source Offset 0 Class Description
             DimMake "Products" LevelMake "Product" Association "Size 5' 3" '"'
-            CatMake "Boots" Levels "Product" SourceValue "Men's 5" '"' Label 'the "' "best'")");
+            CatMake "Cards" Levels "Product" SourceValue "Men's 5" '"' Label 'the "' "best'")");
     exported();
     ASSERT_EQ(ModelFileOpenIL(model.file("exported.mdl")), MessageId::None);
-    const Ref<Category> boots = category(DimensionFindByName("Products"), "Boots");
-    EXPECT_EQ(CategoryGetKeyName(boots), "Men's 5\"");
-    EXPECT_EQ(CategoryGetLabel(boots), "the \"best'");
+    const Ref<Category> cards = category(DimensionFindByName("Products"), "Cards");
+    EXPECT_EQ(CategoryGetKeyName(cards), "Men's 5\"");
+    EXPECT_EQ(CategoryGetLabel(cards), "the \"best'");
     EXPECT_FALSE(model.host.saw(MessageId::LevelColumnNotFound));
     EXPECT_TRUE(QueryFindColumnByOrgName(QueryGetQueryId("Sales"), "Size 5' 3\""));
 }

@@ -37,7 +37,7 @@ CatAdd "East" CatAdd "Boston" Parent "East" CatAdd "B1" Parent "Boston" CatAdd "
 CatAdd "Albany" Parent "East" CatAdd "A1" Parent "Albany" CatAdd "West" CatAdd "Dallas" Parent "West"
 CatAdd "D1" Parent "Dallas" CatAdd "D2" Parent "Dallas" CatAdd "D3" Parent "Dallas"
 DimAdd "Products" LevelAdd "Line" Association "Line" LevelAdd "Product" Association "Product" Order "Rank"
-CatAdd "Tents" CatAdd "Dome" Parent "Tents" CatAdd "Tunnel" Parent "Tents" CatAdd "Bags")");
+CatAdd "Notebooks" CatAdd "Lined" Parent "Notebooks" CatAdd "Sketchbook" Parent "Notebooks" CatAdd "Pens")");
         EXPECT_EQ(error, MessageId::None) << error.text();
         const Ref<Dimension> places = DimensionFindByName("Places");
         EXPECT_TRUE(DrillCreate(0, places->root, level(places, "Shop")));

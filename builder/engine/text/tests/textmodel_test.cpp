@@ -31,18 +31,18 @@ Dimension "Products" DimInfo "All that " 'the "shop" sells'
 Categories Root "Products"
   Levels "Line" Association "Line"
   Levels "Product" UniqueCategories True Association "Product" Label "Product"
-  Category "Tents" Levels "Line" Label "All Tents"
-  Category "Dome" Parent "Tents" Levels "Product" SourceValue "Dome tent"
-  Category "Tunnel" Parent "Tents" Levels "Product"
-  Category "Bags" Levels "Line"
-  Level 3 Code "Summer bag"
+  Category "Notebooks" Levels "Line" Label "All Notebooks"
+  Category "Lined" Parent "Notebooks" Levels "Product" SourceValue "Lined notebook"
+  Category "Sketchbook" Parent "Notebooks" Levels "Product"
+  Category "Pens" Levels "Line"
+  Level 3 Code "Fountain pen"
 Measure "Revenue" Rollup Sum Decimals 2 Association "Revenue"
 Measure "Margin" Parent "Figures"
 Measure "Figures" IsFolder True
 Cube "Shop" MdcFile "shop.mdc" DrillThrough True "Detail" "Each sale" EndList
   DimensionView "Products" "All Categories" MeasureInclude "Margin" No
 CubeGroup "By line" SegmenterDimension "Products" SegmenterLevel "Line"
-CubeGroupCube "Only tents" Code "Tents" Information "One line
+CubeGroupCube "Only notebooks" Code "Notebooks" Information "One line
 and another"
 )";
 
@@ -59,8 +59,8 @@ TEST_F(TextModelTest, AFileWrittenByHandGivesItsModel) {
 
     const Ref<Dimension> products = DimensionFindByName("Products");
     EXPECT_EQ(UniqueDescription(products->id), "All that the \"shop\" sells");
-    EXPECT_EQ(treeOf(RootPrimaryDrill(products->root)), "All Tents(Dome tent Tunnel) Bags(Summer bag)");
-    EXPECT_EQ(findInUniqueLevel(level(products, "Product"), "Dome tent"), category(products, "Dome"));
+    EXPECT_EQ(treeOf(RootPrimaryDrill(products->root)), "All Notebooks(Lined notebook Sketchbook) Pens(Fountain pen)");
+    EXPECT_EQ(findInUniqueLevel(level(products, "Product"), "Lined notebook"), category(products, "Lined"));
     EXPECT_EQ(ViewGetName(DimensionFindViewByIndex(products, 1)), "Omit Dimension");
 
     const Ref<Measure> revenue = ApplicationFindMeasureByName("Revenue");
@@ -74,7 +74,7 @@ TEST_F(TextModelTest, AFileWrittenByHandGivesItsModel) {
     EXPECT_EQ(SubsetMeasureInclude(cube->scope, ApplicationFindMeasureByName("Margin")), MeasureInclusion::No);
     const Ref<CubeGroup> group = BorgNextBorg({});
     EXPECT_EQ(BorgGroupLevel(group), level(products, "Line"));
-    EXPECT_EQ(CubeCategory(BorgNextCube(group, {})), category(products, "Tents"));
+    EXPECT_EQ(CubeCategory(BorgNextCube(group, {})), category(products, "Notebooks"));
     EXPECT_EQ(UniqueDescription(BorgNextCube(group, {})->id), "One line\r\nand another");
 }
 
@@ -272,8 +272,8 @@ TEST_F(TextModelTest, AShareWithoutItsCategoryIsAskedAbout) {
     constexpr std::string_view Text = R"(Name "Shares"
 Dimension "Products" Categories Root "Products"
 Levels "Product" Association "Product"
-Category "Tents" Share "Nothing"
-Category "Bags")";
+Category "Notebooks" Share "Nothing"
+Category "Pens")";
     write(model.file("shares.mdl"), Text);
     EXPECT_EQ(ModelFileOpenIL(model.file("shares.mdl")), MessageId::ImportModelError);
     const std::string message = error(session().error);
@@ -281,7 +281,7 @@ Category "Bags")";
     EXPECT_THAT(message, HasSubstr("Nothing isn't a category in the same dimension"));
     model.host.answer(MessageId::ShareNotInDimension, {Answer::Yes});
     ASSERT_EQ(ModelFileOpenIL(model.file("shares.mdl")), MessageId::None);
-    EXPECT_FALSE(CategoryShare(category(DimensionFindByName("Products"), "Tents")));
+    EXPECT_FALSE(CategoryShare(category(DimensionFindByName("Products"), "Notebooks")));
 }
 
 }  // namespace

@@ -233,7 +233,7 @@ TEST_F(Window, InsertsJustWhatIsDraggedWhenItIsToldTo) {
 struct Definitions : Window {
     LwDimension products = model.model.dimensions().find("Products");
     LwCalcDef growth = products.calculations().find("Growth");
-    LwCategory dome = products.findCategory("Dome"), tunnel = products.findCategory("Tunnel");
+    LwCategory lined = products.findCategory("Lined"), sketchbook = products.findCategory("Sketchbook");
 
     static desktop::Tree& tree() { return test::find<desktop::Tree>("Available Components"); }
 };
@@ -245,7 +245,7 @@ TEST_F(Definitions, MakeSetsWhereTheyAreNamed) {
         test::type("average ( catset ( \"Mine\" ) )");
         EXPECT_EQ(growth.sets().count(), 2u);
         for (int i = 0; i < 6; ++i) test::key("Left");
-        edit().insertObjects({dome, tunnel});
+        edit().insertObjects({lined, sketchbook});
         test::settle();
         test::picture(*edit().window(), "sets");
         test::key("Ctrl+A");
@@ -271,7 +271,7 @@ QPoint inDiagram(const LwObject& object) {
 }
 
 TEST_F(Definitions, TakeCategoriesFromTheDiagram) {
-    const LwCategory share = products.findCategory("Share of tents");
+    const LwCategory share = products.findCategory("Share of notebooks");
     const LwLevel line = products.levels().find("Line");
     const auto text = write(LwExpression(share), [&] {
         const auto drop = [&](const LwObject& object, std::size_t byte) {
@@ -281,21 +281,21 @@ TEST_F(Definitions, TakeCategoriesFromTheDiagram) {
                               edit().cursorRect(at).center());
         };
         test::picture(*edit().window(), "diagram");
-        EXPECT_EQ(edit().text(), "\"Dome\" / \"Tunnel\"");
+        EXPECT_EQ(edit().text(), "\"Lined\" / \"Sketchbook\"");
         EXPECT_EQ(drop(line, 2), Qt::IgnoreAction);   // a category can't be calculated from a level
         EXPECT_EQ(drop(share, 2), Qt::IgnoreAction);  // nor from itself
-        EXPECT_NE(drop(products.findCategory("Summer"), 2), Qt::IgnoreAction);
-        EXPECT_EQ(edit().text(), "\"Summer\" / \"Tunnel\"");
+        EXPECT_NE(drop(products.findCategory("Fountain"), 2), Qt::IgnoreAction);
+        EXPECT_EQ(edit().text(), "\"Fountain\" / \"Sketchbook\"");
         test::key("Ctrl+A");
         test::type("average ( ");
-        inDiagram(dome);
+        inDiagram(lined);
         pane().setFocus();
         test::key("Return");
-        EXPECT_EQ(edit().text(), "average ( \"Dome\" ");
-        test::type(", \"Tunnel\" )");
+        EXPECT_EQ(edit().text(), "average ( \"Lined\" ");
+        test::type(", \"Sketchbook\" )");
         test::press("OK");
     });
-    EXPECT_EQ(text, "average ( \"Dome\" , \"Tunnel\" )");
+    EXPECT_EQ(text, "average ( \"Lined\" , \"Sketchbook\" )");
 }
 
 // Sets are made, filled, sorted and deleted in the tree; then nothing of it was.
@@ -313,17 +313,17 @@ TEST_F(Definitions, LeaveTheModelAsItWasWithCancel) {
         constexpr int NewSet = 1, Set = 0;  // "Levels" stands before the one, all else behind the other
         test::doubleClick(*tree().viewport(), row(NewSet));
         EXPECT_EQ(edit().text(), "max ( Catset ( \"Set 1\" ) ) ");
-        for (const LwCategory& each : {dome, products.findCategory("Summer")})
+        for (const LwCategory& each : {lined, products.findCategory("Fountain")})
             EXPECT_NE(test::drag(*pane().viewport(), inDiagram(each), *tree().viewport(), row(Set)), Qt::IgnoreAction);
-        EXPECT_EQ(members(), "Dome Summer ");
+        EXPECT_EQ(members(), "Lined Fountain ");
         test::picture(*edit().window(), "members");
 
         tree().setFocus();
         test::click(*tree().viewport(), row(Set));
         for (const char* key : {"Down", "Alt+Down"}) test::key(key);
-        EXPECT_EQ(members(), "Summer Dome ");
+        EXPECT_EQ(members(), "Fountain Lined ");
         test::key("Delete");
-        EXPECT_EQ(members(), "Summer ");
+        EXPECT_EQ(members(), "Fountain ");
         test::click(*tree().viewport(), row(Set));
         test::key("Delete");
         EXPECT_EQ(edit().text(), "max (  ) ");

@@ -32,42 +32,42 @@ class CategoryViewTest : public testing::Test {
 };
 
 TEST_F(CategoryViewTest, IsUsedWithTheKeyboardAlone) {
-    const LwCategory tent = *products.levels()[1].categories().begin();
-    builder.select(CategoriesView, tent);
+    const LwCategory notebook = *products.levels()[1].categories().begin();
+    builder.select(CategoriesView, notebook);
     test::picture(builder.window, "categories");
-    EXPECT_EQ(editor().selectedObject(), tent);
+    EXPECT_EQ(editor().selectedObject(), notebook);
     editor().setFocus();
     test::key("F2");
-    test::type("Igloo");
+    test::type("Pocket");
     test::key("Return");
     test::settle();
-    EXPECT_EQ(tent.name(), "Igloo");
+    EXPECT_EQ(notebook.name(), "Pocket");
     test::key("C");
     test::settle();
-    EXPECT_TRUE(tent.isFiltered());
+    EXPECT_TRUE(notebook.isFiltered());
     const std::string before = builder.text();
     test::key("Del");
     test::settle();
-    EXPECT_FALSE(tent.exists());
+    EXPECT_FALSE(notebook.exists());
     test::key("Ctrl+Z");
     test::settle();
     EXPECT_TRUE(builder.text() == before);
-    EXPECT_TRUE(editor().layout().find(editor().layout().pathTo(tent)));
+    EXPECT_TRUE(editor().layout().find(editor().layout().pathTo(notebook)));
 }
 
 TEST_F(CategoryViewTest, LettersInTheIndexAreNoCommands) {
-    const LwCategory tent = *products.levels()[1].categories().begin();
-    ModelView& view = builder.select(CategoriesView, tent);
+    const LwCategory notebook = *products.levels()[1].categories().begin();
+    ModelView& view = builder.select(CategoriesView, notebook);
     view.findChild<QTreeView*>()->setFocus();
     test::settle();
     test::key("C");
     test::settle();
-    EXPECT_FALSE(tent.isFiltered());
+    EXPECT_FALSE(notebook.isFiltered());
 }
 
 TEST_F(CategoryViewTest, LooksTheSameInTheSavedModel) {
-    const LwCategory tents = *products.levels()[0].categories().begin();
-    builder.select(CategoriesView, tents);
+    const LwCategory notebooks = *products.levels()[0].categories().begin();
+    builder.select(CategoriesView, notebooks);
     editor().setFolded(editor().selection().front(), true);
     editor().zoomIn();
     const std::string path = builder.file("shop.lmi");

@@ -348,27 +348,38 @@ TEST_P(EachWriteFails, ANewCubeOfSeveralFilesIsWholeOrNotThere) {
     });
 }
 
+// Adds rows of 1, each with a commit, until it is killed; each commit sends a byte.
+[[noreturn]] void commitForever(const std::string& path, int progress) {
+    CubeBuild build(CubeBuild::Existing(), path);
+    while (true) {
+        build.row({One}, {QmdsValue::int32(1)});
+        build.commit();
+        if (::write(progress, "", 1) != 1) ::_exit(1);
+    }
+}
+
 TEST(CubeOfSeveralFiles, SurvivesKillsAtAnyMoment) {
     NewPath path;
     makeCube(*path, ";MultiFile=3");
     double before = total(*path);
-    for (int delay = 5; delay < 100; delay += 6) {
+    for (int delay = 0; delay < 95; delay += 6) {
+        std::array<int, 2> progress;
+        ASSERT_EQ(::pipe(progress.data()), 0);
         const pid_t child = ::testing::quietFork();
-        if (child == 0) {
-            CubeBuild build(CubeBuild::Existing(), *path);
-            while (true) {
-                build.row({One}, {QmdsValue::int32(1)});
-                build.commit();
-            }
-        }
+        if (child == 0) commitForever(*path, progress[1]);
+        ::close(progress[1]);
+        char byte = 0;
+        int committed = static_cast<int>(::read(progress[0], &byte, 1));  // however slow the machine is
         ::usleep(static_cast<useconds_t>(delay) * 1000);
         ::kill(child, SIGKILL);
         ::waitpid(child, nullptr, 0);
-        const double after = total(*path);
-        EXPECT_GE(after, before);
-        before = after;
+        while (::read(progress[0], &byte, 1) == 1) ++committed;
+        ::close(progress[0]);
+        const double stored = total(*path) - before;
+        ASSERT_GT(committed, 0);
+        EXPECT_TRUE(stored == committed || stored == committed + 1) << stored << " of " << committed;
+        before += stored;
     }
-    EXPECT_GT(before, 5);
 }
 
 // Who updated the cube in place has died, or couldn't take back its mark: then the lock beside the cube is free.

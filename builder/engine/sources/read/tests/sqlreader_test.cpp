@@ -38,6 +38,10 @@ std::vector<std::string> valuesOf(const SourceSpec& spec) {
     return rows;
 }
 
+std::string foreignLibrary() {
+    return platform::joinPath(platform::programDirectory(), "libsinglerows.so");
+}
+
 TEST(SqlReader, ReadsSqlite) {
     const SourceFiles files;
     const std::string sales =
@@ -69,9 +73,41 @@ TEST(SqlReader, ReadsSqlite) {
 TEST(SqlReader, TakesRowsOneByOneWhereTheDriverHasNoArrays) {
     const SourceFiles files;
     std::string sales = sqliteFile(files.path("sales.db"), "create table t (a integer); insert into t values (1), (2)");
-    const std::string driver = platform::joinPath(platform::programDirectory(), "libsinglerows.so");
-    sales.replace(0, sales.find(';'), "Driver=" + driver);
+    // A data source of the user's own may have any driver.
+    const std::string own = files.write("odbc.ini", "[SingleRows]\nDriver=" + foreignLibrary() + "\n");
+    ::setenv("ODBCINI", own.c_str(), 1);
+    sales.replace(0, sales.find(';'), "DSN=SingleRows");
     EXPECT_THAT(valuesOf(specOf(sales, "select a from t")), ElementsAre("1", "2"));
+    ::unsetenv("ODBCINI");
+}
+
+// Connections and statements come with models of strangers.
+TEST(SqlReader, LoadsNoCodeAndWritesNoFileForAModel) {
+    const SourceFiles files;
+    const std::string sales = sqliteFile(files.path("sales.db"), "create table t (a integer)");
+    const std::string behind = sales.substr(sales.find(';')), written = files.path("written");
+    std::ofstream(files.path("sales.dsn")) << "[ODBC]\nDriver=SQLite3\n";
+    const struct {
+        std::string connection, told, sql = "select a from t";
+    } cases[] = {
+        {"Driver=" + foreignLibrary() + behind, "no driver of this name"},
+        {"driver = {" + foreignLibrary() + "}" + behind, "no driver of this name"},
+        {sales + ";Driver=" + foreignLibrary(), "no driver of this name"},
+        {sales + ";LoadExt=" + foreignLibrary(), "LoadExt"},
+        {sales + ";PWD={x;loadext =" + foreignLibrary() + ";}", "loadext"},
+        {sales + ";TraceFile=" + written, "TraceFile"},
+        {"FILEDSN=" + files.path("sales.dsn") + behind, "FILEDSN"},
+        {sales, "load_extension", "select \"Load_Extension\"('" + foreignLibrary() + "')"},
+    };
+    for (const auto& [connection, told, sql] : cases) {
+        SourceSpec spec = specOf(connection, sql);
+        std::string heard;
+        spec.tell = [&heard](const std::string& text) { heard += text; };
+        EXPECT_EQ(SqlReader().open(spec), MessageId::CannotReadDatabaseOfFile) << connection;
+        EXPECT_THAT(heard, testing::HasSubstr(told)) << connection;
+    }
+    EXPECT_FALSE(std::filesystem::exists(written));
+    EXPECT_THAT(valuesOf(specOf("Driver={SQLite3}" + behind, "select a from t")), ElementsAre());
 }
 
 // SQLite keeps whatever it is given, and knows decimals only as texts.

@@ -29,8 +29,8 @@ TEST(ModifyColumns, FollowAFileThatHasChanged) {
 
     // Quantity is gone, Country has another name, Revenue and Store have changed places, Colour is new.
     std::ofstream(builder.file("sales.csv")) << "Date,Product,Revenue,Store,Land,Colour\n"
-                                                "2023-01-05,Dome tent,12.50,Milan,Italy,red\n"
-                                                "2023-01-06,Dome tent,30.00,Lyon,France,blue\n";
+                                                "2023-01-05,Lined notebook,12.50,Milan,Italy,red\n"
+                                                "2023-01-06,Lined notebook,30.00,Lyon,France,blue\n";
     const auto match = [&](const char* end) {
         test::answer("Yes");
         test::onDialog([=](QWidget& dialog) {

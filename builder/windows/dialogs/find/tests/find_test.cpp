@@ -27,7 +27,7 @@ TEST(FindCategory, GoesFromHitToHit) {
     Search search;
     test::checkWindow(*QApplication::activeWindow());
     EXPECT_FALSE(test::find("Find Next").isEnabled());
-    test::enter("Find what", "tent");
+    test::enter("Find what", "book");
     test::press("Find Next");
     const std::string first = search.shown();
     EXPECT_FALSE(first.empty());
@@ -38,7 +38,7 @@ TEST(FindCategory, GoesFromHitToHit) {
     EXPECT_EQ(search.shown(), first);
     // Other words begin at the first category again.
     test::pick("Direction", "Previous");
-    test::enter("Find what", "bag");
+    test::enter("Find what", "pen");
     test::answer("OK");
     test::press("Find Next");
     EXPECT_NE(search.shown(), first);

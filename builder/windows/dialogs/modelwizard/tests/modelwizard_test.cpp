@@ -134,7 +134,7 @@ TEST(ModelWizard, LeadsFromNewToAModelWithTheKeyboardAlone) {
         test::checkWindow(wizard);
         test::key("Return");
         test::checkWindow(wizard);
-        test::type("Camping");
+        test::type("Stationery");
         test::key("Return");
         test::checkWindow(wizard);
         test::key("Tab");
@@ -153,7 +153,7 @@ TEST(ModelWizard, LeadsFromNewToAModelWithTheKeyboardAlone) {
     test::choose(NewModel);
 
     const LwModel model = builder.model();
-    EXPECT_EQ(model.name(), "Camping");
+    EXPECT_EQ(model.name(), "Stationery");
     const LwDataSource source = model.sources().find("sales");
     ASSERT_TRUE(source);
     EXPECT_EQ(source.columns().count(), 6u);
@@ -162,11 +162,11 @@ TEST(ModelWizard, LeadsFromNewToAModelWithTheKeyboardAlone) {
     test::checkWindow(builder.window);
 
     Edit<LwCube> cube = model.newCube();
-    cube->name = "Camping";
-    cube->file = builder.file("camping.mdc");
+    cube->name = "Stationery";
+    cube->file = builder.file("stationery.mdc");
     cube.update();
     builder.document.createCubes();
-    EXPECT_NEAR(std::atof(total(builder.file("camping.mdc"), "Revenue").c_str()),
+    EXPECT_NEAR(std::atof(total(builder.file("stationery.mdc"), "Revenue").c_str()),
                 sumOf(builder.file("sales.csv"), "Revenue"), 0.005);
 }
 

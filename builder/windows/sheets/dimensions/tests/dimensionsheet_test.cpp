@@ -121,7 +121,7 @@ TEST(DimensionSheet, TakesBackCalculationsWithCancel) {
             test::onDialog([](QWidget& dialog) {
                 test::checkWindow(dialog);
                 test::enter("Label", "Half");
-                test::enter("Calculation", "\"Tents\" / 2");
+                test::enter("Calculation", "\"Notebooks\" / 2");
                 test::press("OK");
             });
             test::press("Add");

@@ -114,7 +114,7 @@ TEST(Sheets, KeepWhatWasTyped) {
         const char* exported;
     };
     constexpr Typed typed[] = {
-        {401, "General", "Default category", "Bags", "DimDefaultCategory 417"},
+        {401, "General", "Default category", "Pens", "DimDefaultCategory 417"},
         {309, "General", "Blank substitution", "no month", "\"no month\""},
         {309, "Time", "Time level ranking", "35", "TimeRank 35"},
         {413, "General", "Short name", "D", "ShortName \"D\""},

@@ -199,7 +199,7 @@ TEST(ModifySql, TriesWhatIsTypedAndTakesItBack) {
     const std::string connection =
         platform::sql::sqliteFile(builder.file("sales.sqlite"),
                                   "create table sales (product varchar(20), revenue double precision);"
-                                  "insert into sales values ('Dome', 12.5), ('Tunnel', 3)");
+                                  "insert into sales values ('Lined', 12.5), ('Sketchbook', 3)");
     std::ofstream(builder.file("sales.rqd")) << "MIRVANE QUERY\nSTRUCTURE,1,3\nDATABASE,1\nShop=x;y;ODBC;" << connection
                                              << ";PWD=" << secret << "\nBEGIN SQL\nselect * from sales\nEND SQL\n";
     Edit<LwDataSource> made = builder.model().newSource(SourceType::DataSource);
@@ -226,7 +226,7 @@ TEST(ModifySql, TriesWhatIsTypedAndTakesItBack) {
             const GridRows* rows = test::find<DataGrid>("preview").rows();
             ASSERT_TRUE(rows);
             EXPECT_EQ(rows->rowCount(), 1);
-            EXPECT_EQ(rows->text(0, 0), "Dome");
+            EXPECT_EQ(rows->text(0, 0), "Lined");
             test::checkWindow(sheet);
             test::press(end);
         });

@@ -95,7 +95,7 @@ TEST(Explorer, LeadsFromThePackageToTotals) {
     cube.update();
     builder.document.createCubes();
     EXPECT_EQ(total(cube->file, "Revenue"), "35.75");
-    EXPECT_EQ(total(cube->file, "Revenue", "Line", "Tents"), "30.75");
+    EXPECT_EQ(total(cube->file, "Revenue", "Line", "Notebooks"), "30.75");
 }
 
 TEST(Explorer, MakesNothingWhenThePackageFails) {
@@ -168,14 +168,14 @@ TEST(PackageSheets, ShowThePackageItsQueriesAndItems) {
         test::key("Ctrl+PgDown");
         test::onDialog([](QWidget& dialog) {
             test::checkWindow(dialog);
-            test::type("line = 'Tents'");
+            test::type("line = 'Notebooks'");
             test::press("OK");
         });
         test::press("Add");
         test::press("OK");
     });
     EXPECT_TRUE(builder.window.showProperties(query));
-    EXPECT_EQ(Edit<LwDataSource>(query)->filters.at(0).name, "line = 'Tents'");
+    EXPECT_EQ(Edit<LwDataSource>(query)->filters.at(0).name, "line = 'Notebooks'");
 
     EXPECT_FALSE(builder.window.showProperties(query.columns()[0]));  // the package's own
 }

@@ -47,7 +47,7 @@ TEST(SourcePreview, ShowsTheFirstRowsOnceTheSelectionRests) {
     shop.await();
     ASSERT_TRUE(shop.grid().rows());
     EXPECT_EQ(shop.grid().rows()->rowCount(), 100);
-    EXPECT_EQ(shop.grid().rows()->text(0, 1), "Thermos flask");
+    EXPECT_EQ(shop.grid().rows()->text(0, 1), "Cartridges");
     test::checkWindow(shop.window);
 
     // A column is selected on both sides, and can be dragged from here.
@@ -66,7 +66,7 @@ TEST(SourcePreview, ReadsAgainWhatChangedWhileItWasHidden) {
     shop.select(SourcesView, shop.source("Products"));
     shop.await();
     test::choose(SourceViewer);
-    std::ofstream(shop.file("one.csv")) << "Line,Product,Description\nTents,Dome tent,Tent\n";
+    std::ofstream(shop.file("one.csv")) << "Line,Product,Description\nNotebooks,Lined notebook,Notebook\n";
     Edit<LwDataSource> products(shop.source("Products"));
     products->path = shop.file("one.csv");
     test::answer("No");  // to the same path for all sources

@@ -108,12 +108,12 @@ TEST(ObjectTrees, GiveCubesToUserClasses) {
     Edit<LwCube> edit(cube);
     edit->users.clear();
     edit.update();
-    EXPECT_THAT(builder.rows(CubesView), ElementsAre("All", "By line", "Tents only"));
+    EXPECT_THAT(builder.rows(CubesView), ElementsAre("All", "By line", "Notebooks only"));
     builder.rows(UserClassesView);
     EXPECT_NE(builder.drag(UserClassesView, below, CubesView, cube), Qt::IgnoreAction);
     EXPECT_THAT(cube.users().all(), ElementsAre(below));
     // It stands below the class that it belongs to. One that has the cube already isn't taken again.
-    EXPECT_THAT(builder.rows(CubesView), ElementsAre("All", "Sellers", "New sellers", "By line", "Tents only"));
+    EXPECT_THAT(builder.rows(CubesView), ElementsAre("All", "Sellers", "New sellers", "By line", "Notebooks only"));
     EXPECT_EQ(builder.drag(UserClassesView, below, CubesView, cube), Qt::IgnoreAction);
     // Deleted there it leaves the cube, not the model.
     builder.tree(CubesView).setFocus();

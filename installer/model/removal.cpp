@@ -1,0 +1,216 @@
+// Taking a package, or some of its components, off the machine.
+#include <algorithm>
+#include <ctime>
+#include <filesystem>
+#include <ranges>
+#include <set>
+
+#include "installer/model/package.h"
+#include "installer/services/helpers.h"
+#include "installer/services/textutilities.h"
+#include "platform/paths/paths.h"
+#include "platform/text/text.h"
+
+namespace installer {
+
+namespace {
+
+constexpr char ComponentList[] = "Component List", RemoveAll[] = "Remove All Components";
+
+std::string componentKey(const Package& package, const Component& component) {
+    return "HKEY_LOCAL_MACHINE\\" + package.machine.macros.expandPath(package.settingsKey) + "\\Components\\" +
+           component.name;
+}
+
+class PackageRemoval {
+  public:
+    explicit PackageRemoval(Package& package) : package_(package), machine_(package.machine) {}
+
+    Outcome remove() {
+        markBelow();
+        package_.follow(Component::Removing);
+        const bool removesAll = package_.allMarked();
+        countDependants();
+        std::vector<Component*> order;
+        package_.walk(Order::ChildrenFirst, [&](Component& component) { order.push_back(&component); });
+        std::ranges::reverse(order);
+        // Hidden components serve those that users see, so they go behind them.
+        std::ranges::stable_partition(order, [&](Component* component) { return !isHiddenTop(*component); });
+        for (Component* component : order)
+            if (component->has(Component::Removing) && !isNeeded(*component)) remove(*component);
+        if (removesAll) finish();
+        return outcome_;
+    }
+
+  private:
+    bool isHiddenTop(const Component& component) const {
+        return !component.has(Component::Offered) &&
+               std::ranges::find(package_.topComponents, component.name) != package_.topComponents.end();
+    }
+
+    void markBelow() {
+        package_.walk(Order::ParentsFirst, [&](Component& component) {
+            if (!component.has(Component::Removing) || !component.removesWithChildren) return;
+            for (const std::string& name : component.children)
+                if (Component* child = package_.components.find(name)) {
+                    child->set(Component::Removing);
+                    child->removesWithChildren = true;
+                }
+        });
+    }
+
+    // Only what is installed can need something.
+    void countDependants() {
+        package_.components.resetDependants();
+        package_.walk(Order::ParentsFirst, [&](Component& component) {
+            if (package_.isInstalled(component)) countNeeds(component, true);
+        });
+    }
+    void countNeeds(const Component& component, bool up) {
+        std::set<std::string> needs(component.children.begin(), component.children.end());
+        needs.insert(component.requiredComponent);
+        for (const std::string& name : needs) {
+            package_.components.countDependant(name, up);
+            if (!up) lostDependant_.insert(name);
+        }
+    }
+    // What goes along with a component stays while others have it, too. What was marked for itself goes.
+    bool isNeeded(const Component& component) const {
+        const bool goesAlong = !component.has(Component::Offered) || lostDependant_.contains(component.name);
+        return goesAlong && package_.components.dependants(component.name) > 0;
+    }
+
+    void remove(Component& component) {
+        machine_.log.write(Unit::Others, Entry::Message,
+                           machine_.texts.format("IDS_MSG_UNINSTALL_COMPONENT", {component.name}));
+        machine_.user.progress().step(machine_.macros.expandPath(component.title));
+        countNeeds(component, false);
+        takeBack(component.name);
+        if (!removeService(component)) outcome_.failed = true;
+        for (const FileGroup& group : component.fileGroups | std::views::reverse) takeBack(group.name);
+        package_.unregisterComponent(component);
+        mergeNames(machine_.run.namesToRemove, component.extraNames);
+        saveTable();
+    }
+
+    void takeBack(const std::string& name) {
+        const auto found = package_.undoTable.lists.find(name);
+        if (found == package_.undoTable.lists.end()) return;
+        if (hasFailed(Step::takeBack(found->second, package_))) outcome_.failed = true;
+        package_.undoTable.lists.erase(found);
+    }
+
+    void saveTable() {
+        if (!package_.undoFile.empty()) package_.undoTable.save(machine_, package_.undoPath());
+    }
+
+    // The service that a component has installed stands in a file of its own.
+    bool removeService(const Component& component) {
+        if (package_.registered || component.serviceFile.empty()) return true;
+        const std::string file = machine_.files.ensureTrailingSlash(package_.location) + "logs/" +
+                                 machine_.macros.expandPath(component.serviceFile);
+        const std::string text = platform::readFile(file).value_or("");
+        const std::string name(platform::trim(std::string_view(text).substr(0, text.find('\n'))));
+        if (name.empty()) return true;
+        return machine_.programs.removeService(name) == ServiceRemoval::Removed && machine_.files.deleteFile(file);
+    }
+
+    // With the last component goes what the package itself has made. What people have put there stays.
+    void finish() {
+        const Files& files = machine_.files;
+        // The folders of the package are the last to go.
+        const std::vector<Step> last = std::move(package_.undoTable.lists[package_.name]);
+        package_.undoTable.lists.erase(package_.name);
+        while (!package_.undoTable.lists.empty()) takeBack(package_.undoTable.lists.rbegin()->first);
+        package_.removeRenditionNames({package_.keyName()});
+        package_.removeListFiles();
+        if (package_.removesAll && !package_.baseFolder.empty() && files.folderExists(package_.basePath() + "backup"))
+            files.deleteFolder(package_.basePath() + "backup", true, true);
+        package_.removeRegistryKey();
+        package_.removeEmptyFolders();
+        if (hasFailed(Step::takeBack(last, package_))) outcome_.failed = true;
+        tellWhatStays();
+    }
+
+    void tellWhatStays() {
+        const std::string& location = package_.location;
+        if (location.empty() || !machine_.files.folderExists(location)) return;
+        const auto left = machine_.files.fileList(location, {.recursive = true, .sorted = true});
+        for (const std::string& file : left.value_or(std::vector<std::string>()))
+            machine_.log.write(Unit::Others, Entry::Message, machine_.texts.format("IDS_MSG_FILE_STAYS", {file}));
+    }
+
+    Package& package_;
+    Machine& machine_;
+    Outcome outcome_;
+    std::set<std::string> lostDependant_;
+};
+
+}  // namespace
+
+Outcome Package::remove() {
+    if (undoTable.lists.empty() && !undoFile.empty()) undoTable.load(machine, undoPath());
+    return PackageRemoval(*this).remove();
+}
+
+std::string Package::undoPath() const {
+    return machine.files.fullPath(machine.macros.expandPath(undoFile), basePath()).value_or("");
+}
+
+void Package::registerComponent(const Component& component) {
+    if (registered) {
+        const std::string key = componentKey(*this, component);
+        if (machine.settings.createKey(key)) machine.settings.setValue(key, "Installed", 1u);
+        if (!component.has(Component::Offered)) return;
+        if (machine.ini.read(ownListFile(), RemoveAll, "RemoveAllCompsFlag").empty())
+            machine.ini.write(ownListFile(), RemoveAll, "RemoveAllCompsFlag", "0");
+    }
+    machine.ini.write(ownListFile(), ComponentList, component.name, "1");
+}
+
+void Package::unregisterComponent(const Component& component) {
+    if (registered) machine.settings.deleteKey(componentKey(*this, component), true, true);
+    if (const std::string list = versionList(); !list.empty() && !component.versionSection.empty()) {
+        const std::string& prefix = component.versionKeyPrefix;
+        const std::vector<std::string> keys = prefix.empty()
+                                                  ? std::vector<std::string>{component.versionKey}
+                                                  : std::vector<std::string>{prefix + "_version", prefix + "_name"};
+        for (const std::string& key : keys) machine.ini.write(list, component.versionSection, key, "");
+    }
+    const std::string file = presentListFile();
+    if (file.empty() || (registered && !component.has(Component::Offered))) return;
+    machine.ini.write(file, ComponentList, component.name, "");
+    if (registered && allMarked()) machine.ini.write(file, RemoveAll, "RemoveAllCompsFlag", "");
+}
+
+std::string Package::backupFolder() {
+    if (backupPath.empty()) {
+        const std::string own(platform::trim(machine.macros.expandPath(backupName.empty() ? name : backupName)));
+        const std::time_t now = std::time(nullptr);
+        std::tm local{};
+        ::localtime_r(&now, &local);
+        backupPath = basePath() + "backup/" + own + "_" + timeText(machine, "%Y%m%d_%H%M", local) + "/";
+    }
+    return backupPath;
+}
+
+bool Package::ownsPath(const std::string& path) const {
+    const std::string folder = machine.files.pathPart(path);
+    return folder.find('/') != std::string::npos && std::ranges::any_of(ownedFolders, [&](const std::string& each) {
+               const std::string owned = machine.files.ensureTrailingSlash(machine.macros.expandPath(each));
+               return ownsBelow ? folder.starts_with(owned) : folder == owned;
+           });
+}
+
+void Package::removeEmptyFolders() {
+    if (needsRendition || location.empty() || !machine.files.folderExists(location)) return;
+    std::vector<std::string> folders =
+        machine.files.folderList(location, {.recursive = true, .sorted = true}).value_or(std::vector<std::string>());
+    folders.insert(folders.begin(), location);
+    for (const std::string& folder : folders | std::views::reverse) {
+        std::error_code error;
+        if (std::filesystem::is_empty(folder, error)) machine.files.deleteFolder(folder);
+    }
+}
+
+}  // namespace installer
