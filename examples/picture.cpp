@@ -2,7 +2,7 @@
 //
 //   picture CUBE FILE.png [--rows NAME,NAME] [--columns NAME,NAME] [--layers NAME] [--reporter] [--empty] [--page]
 //   [--displays 3]
-//   [--layout 1]
+//   [--layout 1] [--chart Clustered] [--alone] [--nested]
 //           [--click X,Y]... [--scroll ROWS] [--over X,Y] [--points 15] [--dark] [--size WIDTHxHEIGHT] [--density 2]
 #include <cstdio>
 #include <exception>
@@ -12,6 +12,7 @@
 #include <QImage>
 #include <QPdfWriter>
 
+#include "client/charts/chartframe.h"
 #include "client/formats/celllooks.h"
 #include "client/formats/formateditor.h"
 #include "client/page/crosstab/crosstab.h"
@@ -60,6 +61,20 @@ class Window : public page::PageHost, public grid::Host {
     }
 
     page::Page& page() { return page_; }
+
+    // "Clustered", or "Clustered:depth"; "crosstab" adds none.
+    void add(const QString& told, bool isNested) {
+        const QStringList parts = told.split(':');
+        auto* chart = dynamic_cast<charts::ChartFrame*>(page_.add(parts[0].toStdString()));
+        if (chart == nullptr) return;
+        charts::ChartSettings settings = chart->settings();
+        settings.hasDepth = parts.contains("depth");
+        settings.isUpright = !parts.contains("lying");
+        settings.showsValues = settings.showsValues || parts.contains("values");
+        settings.showsFeelers = parts.contains("feelers");
+        chart->set(settings);
+        chart->setNested(isNested);
+    }
 
     void empty() {
         toReporter();
@@ -128,6 +143,9 @@ QImage use(Window& window, const QCommandLineParser& wishes) {
     settings.layout = static_cast<page::CrosstabLayout>(wishes.value("layout").toInt());
     crosstab.set(settings);
     for (int i = 1; i < wishes.value("displays").toInt(); ++i) window.page().add("Crosstab");
+    for (const QString& chart : wishes.values("chart")) window.add(chart, wishes.isSet("nested"));
+    if (wishes.isSet("alone")) window.page().remove(crosstab);
+    paint();
     Qt::KeyboardModifiers keys;
     for (const QString& click : wishes.values("click")) {
         window.page().pointer(page::Pointer::Act::Press, pointOf(click, density), keys);
@@ -159,6 +177,9 @@ int main(int count, char** arguments) {
                        {"above", "Marks figures from this one on.", "number"},
                        {"page", "In the page view."},
                        {"displays", "How many crosstabs share the window.", "number", "1"},
+                       {"chart", "Adds a chart: \"Pie\", \"Clustered:depth\", \"SimpleBar:lying:values\".", "KIND"},
+                       {"alone", "Without the crosstab."},
+                       {"nested", "A chart for each group."},
                        {"layout", "0: a column for each level of rows; 1, 2: one for all.", "number", "0"},
                        {"click", "Where the pointer clicks; with Shift from the second click on.", "X,Y"},
                        {"scroll", "By how many rows.", "number"},
@@ -172,6 +193,7 @@ int main(int count, char** arguments) {
     if (parser.positionalArguments().size() != 2) parser.showHelp(2);
     const QString file = parser.positionalArguments()[1];
     try {
+        charts::registerKinds();
         const cube::DataServer server;
         cube::Cube cube(server, {.source = parser.positionalArguments()[0].toStdString()});
         Window window(cube, parser.value("points").toInt());

@@ -39,7 +39,16 @@ void CellLooks::prepare() {
 const CellLook& CellLooks::cell(grid::Position row, grid::Position column, const QmdsValue& value) {
     Cell& cell = find(row, column);
     const int style = styleAt(cell, row, column, value);
-    if (style == 0) return cell.look;
+    return style == 0 ? cell.look : styledAs(cell, style);
+}
+
+const CellLook* CellLooks::exception(grid::Position row, grid::Position column, const QmdsValue& value) {
+    Cell& cell = find(row, column);
+    const int style = styleAt(cell, row, column, value);
+    return style == 0 ? nullptr : &styledAs(cell, style);
+}
+
+const CellLook& CellLooks::styledAs(Cell& cell, int style) {
     const auto known = cell.styled.find(style);
     return known != cell.styled.end() ? known->second : cell.styled.emplace(style, styled(cell, style)).first->second;
 }
@@ -130,6 +139,12 @@ NumberFormat CellLooks::number(const Meeting& cell) const {
     if (report_.settings().valueMode == grid::ValueMode::Values || isPercent(number.mask)) return number;
     constexpr int decimalsOfShares = 2;
     return {.mask = NumberMask::Percent, .decimals = decimalsOfShares, .blank = number.blank};
+}
+
+CellLooks::Numbers CellLooks::numbersOf(grid::Position row, grid::Position column, QmdsId measure) {
+    Meeting cell = meet(rows_[rows_.at(row)], columns_[columns_.at(column)]);
+    if (measure != 0) cell.measure = measure;
+    return {number(cell), cell.measure};
 }
 
 // As the cube tells it: a calculated category may have a format that goes before the measure's.

@@ -39,6 +39,15 @@ class CellLooks : public grid::CellFormats {
     CellLooks(grid::Grid& report, FormatList& formats, const support::Region& region);
 
     const CellLook& cell(grid::Position row, grid::Position column, const QmdsValue& value);
+    // The look that an exception alone gives it; null: none does.
+    const CellLook* exception(grid::Position row, grid::Position column, const QmdsValue& value);
+    // How its numbers are written, for a scale along which they stand. With a measure: as if the cell were of that one.
+    struct Numbers {
+        NumberFormat format;
+        QmdsId measure = 0;
+    };
+    Numbers numbersOf(grid::Position row, grid::Position column, QmdsId measure = 0);
+    NumberWriter writerOf(const Numbers& numbers) const { return writer(numbers.format, numbers.measure); }
     const Look& heading(grid::Place place);
     // Which exception gave a cell or heading its look, and in which currency its value is; empty: nothing to tell.
     std::string explain(grid::Position row, grid::Position column, const QmdsValue& value);
@@ -74,6 +83,7 @@ class CellLooks : public grid::CellFormats {
     cube::Currency currencyOf(QmdsId measure) const;
     NumberWriter writer(const NumberFormat& number, QmdsId measure) const;
 
+    const CellLook& styledAs(Cell& cell, int style);
     int styleAt(const Cell& cell, grid::Position row, grid::Position column, const QmdsValue& value);
     CellLook styled(const Cell& cell, int style) const;
     Exceptions::Test* testOf(grid::Place heading);

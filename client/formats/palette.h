@@ -1,5 +1,5 @@
-// Sixteen colours each, for charts and lists to choose from. Neighbours differ in lightness, too, so that they can be
-// told apart on grey paper and by colour-blind people.
+// Sixteen colours each, for charts to choose from. Neighbours differ in lightness, too, so that they can be told apart
+// on grey paper and by colour-blind people.
 #pragma once
 
 #include <array>
@@ -11,7 +11,10 @@ namespace formats {
 inline constexpr int PaletteCount = 10;
 using Palette = std::array<Color, 16>;
 
-// Number 0 has the standard colours, from black to white. A number that doesn't exist is as 0.
+// Number 0 is that of new reports. A number that doesn't exist is as 0.
 const Palette& palette(int number);
+
+// The twin that one of palette 0 has on dark grounds; any other colour is its own.
+Color onDark(Color color);
 
 }  // namespace formats

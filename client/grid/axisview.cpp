@@ -15,6 +15,7 @@ const RankedBits* AxisView::shown() const {
     std::vector<Axis::Home> leaves;
     shown_ = RankedBits(static_cast<std::size_t>(axis_.count()), [&](std::size_t place) {
         const auto position = static_cast<Position>(place);
+        if (filter_.withoutRanks && axis_.isRank(axis_.toActual(position))) return false;
         axis_.leavesAt(position, List::Current, leaves);
         if (leaves.empty()) return true;  // "Other"
         const auto isSummary = [&](const Axis::Home& leaf) { return axis_.isSummary(leaf); };

@@ -14,7 +14,11 @@ struct Filter {
     bool withoutNestedSummaries = false;  // those at which an outer heading is one
     std::uint32_t withoutLevels = 0;      // bit n: those whose innermost heading of its own is of level n
 
-    explicit operator bool() const { return withoutSummaries || withoutNestedSummaries || withoutLevels != 0; }
+    bool withoutRanks = false;
+
+    explicit operator bool() const {
+        return withoutSummaries || withoutNestedSummaries || withoutLevels != 0 || withoutRanks;
+    }
     bool operator==(const Filter&) const = default;
 };
 

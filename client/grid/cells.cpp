@@ -142,4 +142,20 @@ void Cells::read(Span rows, Span columns, std::span<QmdsValue> out, List list, P
     CellReader(state_, list, layer).read(positions(rows), positions(columns), out);
 }
 
+void Cells::read(Span rows, Span columns, std::size_t measurePlace, std::span<QmdsValue> out) const {
+    class OtherMeasure {
+      public:
+        OtherMeasure(cube::DimensionLine& line, std::size_t place) : line_(line), before_(line) {
+            line.activateMeasure(place);
+        }
+        ~OtherMeasure() { line_ = before_; }
+
+      private:
+        cube::DimensionLine& line_;
+        const cube::DimensionLine before_;
+    };
+    const OtherMeasure other(state_.cube.line(), measurePlace);
+    read(rows, columns, out);
+}
+
 }  // namespace grid

@@ -36,6 +36,9 @@ class Cells {
     void read(Span rows, Span columns, std::span<QmdsValue> out, List list = List::Current,
               Position layer = CurrentLayer) const;
 
+    // The same with another place for measures active on the dimension line: charts of two measures read both.
+    void read(Span rows, Span columns, std::size_t measurePlace, std::span<QmdsValue> out) const;
+
     // What a cell of the cube is made of, for drill-through and the cube's formats; nothing for calculated cells.
     struct Coordinates {
         std::vector<QmdsId> categories;

@@ -19,6 +19,7 @@
 #include <Qt>
 #include <pugixml.hpp>
 
+#include "client/grid/axiswords.h"
 #include "client/grid/bundle.h"
 #include "client/grid/host.h"
 #include "client/grid/terms.h"
@@ -35,6 +36,9 @@ class Surface;
 struct PagePart {
     bool isWindow = true;  // as it is scrolled; else these positions, as the frame counts them
     grid::Span rows, columns;
+    // What of a display stands there, too. Only the first of several sheets needs the title.
+    bool hasTitle = true, hasScales = true, hasTotals = true;
+    grid::Position row = grid::NoPosition;  // that a display of one row shows there; none: the current one
 };
 
 enum class Cursor : std::uint8_t {
@@ -147,6 +151,10 @@ class Frame {
     // One that shows the current row alone, as a pie does, says what its rows are then: "Display" or "Row". The window
     // leads from one to the next.
     virtual const char* shownOneByOne() const { return nullptr; }
+    // In which words menus speak of the axes while it is active.
+    virtual grid::AxisVocabulary vocabulary() const { return grid::AxisVocabulary::Crosstab; }
+    // How many measures it shows at once; the dimension line has a place for each.
+    virtual std::size_t measures() const { return 1; }
 
     virtual Scrolling scrolling(Direction) const { return {}; }
     // To the row or column that lies nearest; or as far as told, as a wheel does.

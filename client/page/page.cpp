@@ -44,6 +44,7 @@ Frame* Page::add(std::string_view name) {
     mustTile_ = mustTile_ || tiling_.has_value();
     if (kind->role == Role::Display) setActive(frame);
     updateLayerStrip();
+    updateMeasurePlaces();
     layOutAgain();
     return &frame;
 }
@@ -59,8 +60,28 @@ void Page::remove(Frame& frame) {
     gone_.push_back(std::move(*place));
     frames_.erase(place);
     if (wasActive) active_ = displays().empty() ? nullptr : displays().front();
+    updateMeasurePlaces();
     mustTile_ = mustTile_ || tiling_.has_value();
     layOutAgain();
+}
+
+Frame* Page::replace(Frame& frame, std::string_view name) {
+    const Kind* kind = kinds().find(name);
+    if (kind == nullptr) return nullptr;
+    const auto indexOf = [this](const Frame& each) {
+        return std::ranges::find(frames_, &each, [](const auto& own) { return own.get(); }) - frames_.begin();
+    };
+    const std::ptrdiff_t place = indexOf(frame);
+    const bool wasActive = active_ == &frame, mustTile = mustTile_;
+    const FrameProperties properties = frame.properties();
+    remove(frame);
+    Frame& other = adopt(kind->make(*this), kind->name, kind->role);
+    other.properties() = properties;
+    std::rotate(frames_.begin() + place, frames_.end() - 1, frames_.end());
+    if (wasActive) active_ = &other;
+    mustTile_ = mustTile;  // it fits where the other one stood
+    updateMeasurePlaces();
+    return &other;
 }
 
 void Page::setActive(Frame& frame) {
@@ -97,6 +118,14 @@ void Page::updateLayerStrip() {
     layOutAgain();
 }
 
+// While a display shows two measures, the dimension line has a folder for each.
+void Page::updateMeasurePlaces() {
+    std::size_t measures = 1;
+    for (const Frame* display : displays()) measures = std::max(measures, display->measures());
+    cube::DimensionLine& line = report_.cube().line();
+    if (line.measurePlaces() != measures) line.setMeasurePlaces(measures);
+}
+
 // ---- How they stand
 
 void Page::tile(std::optional<Tiling> tiling) {
@@ -106,6 +135,10 @@ void Page::tile(std::optional<Tiling> tiling) {
 }
 void Page::setPaper(const Paper& paper) {
     paper_ = paper;
+    layOutAgain();
+}
+void Page::setPalette(const ChartPalette& palette) {
+    palette_ = palette;
     layOutAgain();
 }
 void Page::setGround(const formats::Pattern& pattern) {

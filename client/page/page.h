@@ -21,6 +21,7 @@
 
 #include "client/formats/celllooks.h"
 #include "client/grid/grid.h"
+#include "client/page/chartpalette.h"
 #include "client/page/crosstab/settings.h"
 #include "client/page/frame.h"
 #include "client/page/places.h"
@@ -42,6 +43,9 @@ class PageHost {
     // The menu for what was hit, at a point of the page.
     virtual void openMenu(const Hit&, Point) {}
     virtual void goToLayer() {}  // the dialog
+    // The list of a dimension's categories, at a place of the page: to choose another one for its place on the
+    // dimension line.
+    virtual void openDimension(std::size_t /*place*/, Rect) {}
     // A field over a heading; begun is what the user typed to open it. `done` gets the text, unless the user gave up.
     virtual void editLabel(Rect, const std::string& /*label*/, bool /*isBegun*/,
                            std::function<void(const std::string&)> /*done*/) {}
@@ -71,6 +75,8 @@ class Page : public report::ReportPart {
     // A new one is active from then on. Null when nobody has registered that kind.
     Frame* add(std::string_view kind);
     void remove(Frame& frame);
+    // Another kind in its stead, at the same place and of the same size and ground. Null as above, and nothing changes.
+    Frame* replace(Frame& frame, std::string_view kind);
     const std::vector<std::unique_ptr<Frame>>& frames() const { return frames_; }
     // The one that keys and commands are for; null on an empty page.
     Frame* active() const { return active_; }
@@ -88,6 +94,11 @@ class Page : public report::ReportPart {
     const formats::Pattern& ground() const { return ground_; }
     void setGround(const formats::Pattern& pattern);
     TileExtents& tileExtents() { return tileExtents_; }
+    const ChartPalette& palette() const { return palette_; }
+    void setPalette(const ChartPalette& palette);
+    // So many rows or columns a chart shows that doesn't scroll: a preference.
+    int chartLimit() const { return chartLimit_; }
+    void setChartLimit(int limit) { chartLimit_ = limit; }
 
     // What new crosstabs begin with: the user's preferences.
     const CrosstabSettings& newCrosstabs() const { return newCrosstabs_; }
@@ -167,6 +178,7 @@ class Page : public report::ReportPart {
     void drawHandles(Surface& surface, const Rect& place) const;
     std::vector<std::pair<Frame*, Rect>> arrange(const Surface& surface, Rect area);
     void updateLayerStrip();
+    void updateMeasurePlaces();
     bool carryOn(const Key& key);
 
     grid::Grid& report_;
@@ -185,8 +197,9 @@ class Page : public report::ReportPart {
     Paper paper_;
     formats::Pattern ground_;
     TileExtents tileExtents_;
+    ChartPalette palette_;
+    int chartLimit_ = 500;
     CrosstabSettings newCrosstabs_;
-    pugi::xml_document kept_;  // what files hold for others
 
     std::vector<Standing> standing_;  // as the window was laid out last
     bool needsLayout_ = true;

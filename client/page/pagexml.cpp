@@ -20,8 +20,7 @@ namespace {
 constexpr std::string_view displayNames[] = {"Crosstab",  "Pie",         "Bar3D",      "3DBar",     "SimpleBar",
                                              "Clustered", "Stacked",     "SimpleLine", "MultiLine", "Correlation",
                                              "Scatter",   "LegendFrame", "OLE"};
-// What others have there; it stays as it was read.
-constexpr std::string_view keptNames[] = {"CustomColor", "PatternIDs"};
+constexpr std::string_view FieldName = "Bar3D", OtherFieldName = "3DBar";  // both name one kind
 
 template <class Names>
 bool isOneOf(const Names& names, std::string_view name) {
@@ -73,7 +72,7 @@ void Page::write(pugi::xml_node report) const {
     layout.append_attribute("TileStyle") = tiling_ ? static_cast<int>(*tiling_) : 0;
     layout.append_attribute("AutoFitMode") = AutoFitMode;
     tileExtents_.write(layout);
-    for (const pugi::xml_node& kept : kept_.children()) layout.append_copy(kept);
+    palette_.write(layout);
     for (const auto& frame : frames_)
         if (frame->role() == Role::Display || frame->role() == Role::Floating)
             frame->write(layout.append_child(frame->kind().c_str()));
@@ -88,18 +87,18 @@ void Page::read(pugi::xml_node report) {
     moving_.reset();
     active_ = pressed_ = layerStrip_ = nullptr;
     dragLeave();
-    kept_.reset();
     const int style = layout.attribute("TileStyle").as_int(static_cast<int>(Tiling::Square));
     tiling_ = style == 0 ? std::nullopt : std::optional(static_cast<Tiling>(std::clamp(style, 1, 3)));
     mustTile_ = tiling_.has_value();
     tileExtents_.read(layout);
+    palette_.read(layout);
     Frame* active = nullptr;
     for (const pugi::xml_node& element : layout.children()) {
-        if (isOneOf(keptNames, element.name())) kept_.append_copy(element);
-        const Kind* kind = kinds().find(element.name());
+        const std::string_view name = element.name() == OtherFieldName ? FieldName : std::string_view(element.name());
+        const Kind* kind = kinds().find(name);
         if (kind == nullptr && !isOneOf(displayNames, element.name())) continue;
-        const auto same = std::ranges::find_if(
-            before, [&](const auto& each) { return each != nullptr && each->kind() == element.name(); });
+        const auto same =
+            std::ranges::find_if(before, [&](const auto& each) { return each != nullptr && each->kind() == name; });
         Frame& frame = same != before.end() ? adoptAgain(*same)
                        : kind != nullptr    ? adopt(kind->make(*this), kind->name, kind->role)
                                          : adopt(std::make_unique<Placeholder>(*this), element.name(), Role::Display);
@@ -112,6 +111,7 @@ void Page::read(pugi::xml_node report) {
     active_ = active != nullptr ? active : displays().front();
     readPattern(report, ground_);
     updateLayerStrip();
+    updateMeasurePlaces();
     isOutdated_ = true;
     layOutAgain();
 }

@@ -36,6 +36,50 @@ QImage pictureOf(const formats::Pattern& pattern, const Theme& theme, bool onPap
     return picture;
 }
 
+Qt::PenStyle styleOf(Dashes dashes) {
+    constexpr Qt::PenStyle styles[] = {Qt::SolidLine, Qt::DashLine, Qt::DotLine, Qt::DashDotLine, Qt::DashDotDotLine};
+    return styles[static_cast<std::size_t>(dashes)];
+}
+
+// From one edge or corner to the other one, or from the middle outwards.
+QBrush brushOf(Wash direction, Rect place, const QColor& from, const QColor& to) {
+    struct Way {
+        int across, down;
+    };
+    constexpr Way ways[] = {{0, 0}, {-1, -1}, {0, -1}, {1, -1}, {-1, 0}, {1, 0}, {-1, 1}, {0, 1}, {1, 1}};
+    const QPointF middle(place.left + place.width() / 2.0, place.top + place.height() / 2.0);
+    const auto coloured = [&](QGradient&& gradient) {
+        gradient.setColorAt(0, from);
+        gradient.setColorAt(1, to);
+        return QBrush(gradient);
+    };
+    if (direction == Wash::None) return from;
+    if (direction == Wash::Oval || direction == Wash::Rectangular) {
+        // One that reaches the corners, and is as wide and high as what it fills.
+        const double reach = direction == Wash::Oval ? 1 / std::sqrt(2.0) : 0.5;
+        QBrush brush = coloured(QRadialGradient(QPointF(), reach));
+        brush.setTransform(QTransform::fromTranslate(middle.x(), middle.y())
+                               .scale(std::max(place.width(), 1), std::max(place.height(), 1)));
+        return brush;
+    }
+    const Way way = ways[static_cast<std::size_t>(direction)];
+    const QPointF half(way.across * place.width() / 2.0, way.down * place.height() / 2.0);
+    return coloured(QLinearGradient(middle - half, middle + half));
+}
+
+// A picture in its own size stands in the middle, and is cut where it is larger.
+QBrush brushOf(const Picture& picture, Rect place) {
+    if (picture.image.isNull()) return Qt::NoBrush;
+    QBrush brush(picture.image);
+    const double width = picture.image.width(), height = picture.image.height();
+    QTransform move = QTransform::fromTranslate(place.left, place.top);
+    if (picture.placement == Picture::Placement::Stretched) move.scale(place.width() / width, place.height() / height);
+    if (picture.placement == Picture::Placement::OwnSize)
+        move.translate((place.width() - width) / 2, (place.height() - height) / 2);
+    brush.setTransform(move);
+    return brush;
+}
+
 }  // namespace
 
 int Scale::operator()(int stored) const {
@@ -60,6 +104,7 @@ struct Surface::Parts {
     struct State {
         const Typeface* face = nullptr;
         Ink text = Tone::Text;
+        std::optional<QColor> exactText;  // as it is, whatever the ground
         formats::Pattern pattern;
     };
     State now;
@@ -114,7 +159,12 @@ struct Surface::Parts {
     }
     const Typeface& face() { return now.face != nullptr ? *now.face : face({}); }
 
+    void setText(Ink ink) {
+        now.text = ink;
+        now.exactText.reset();
+    }
     QColor textColor() const {
+        if (now.exactText) return *now.exactText;
         const bool hasGround = now.pattern.isVisible();
         return theme.text(now.text, hasGround ? groundOf(now.pattern) : theme.color(Tone::Ground));
     }
@@ -190,14 +240,10 @@ struct Surface::Parts {
     QBrush brush(const Fill& fill, Rect place) const {
         if (const auto* tone = std::get_if<Tone>(&fill)) return theme.color(*tone);
         if (const auto* color = std::get_if<formats::Color>(&fill)) return theme.color(Ink(*color));
-        if (const auto* picture = std::get_if<QImage>(&fill)) return QBrush(*picture);
-        if (const auto* gradient = std::get_if<Gradient>(&fill)) {
-            const QPointF end = gradient->down ? QPointF(place.left, place.bottom) : QPointF(place.right, place.top);
-            QLinearGradient result(QPointF(place.left, place.top), end);
-            result.setColorAt(0, theme.color(gradient->from));
-            result.setColorAt(1, theme.color(gradient->to));
-            return result;
-        }
+        if (const auto* figure = std::get_if<FigureColor>(&fill)) return theme.color(Ink(*figure));
+        if (const auto* picture = std::get_if<Picture>(&fill)) return brushOf(*picture, place);
+        if (const auto* gradient = std::get_if<Gradient>(&fill))
+            return brushOf(gradient->direction, place, theme.color(gradient->from), theme.color(gradient->to));
         const auto* pattern = std::get_if<formats::Pattern>(&fill);
         if (pattern == nullptr || !pattern->isVisible()) return Qt::NoBrush;
         if (pattern->style == 1) return theme.color(*pattern, pattern->foreground);
@@ -206,7 +252,10 @@ struct Surface::Parts {
 
     QPen pen(const Stroke& stroke) const {
         if (!stroke.isVisible) return Qt::NoPen;
-        return QPen(theme.color(stroke.ink), stroke.width, Qt::SolidLine, Qt::FlatCap, Qt::MiterJoin);
+        QPen pen(theme.color(stroke.ink), stroke.width, styleOf(stroke.dashes),
+                 stroke.isRound ? Qt::RoundCap : Qt::FlatCap, stroke.isRound ? Qt::RoundJoin : Qt::MiterJoin);
+        if (stroke.dashes != Dashes::None) pen.setCapStyle(Qt::FlatCap);
+        return pen;
     }
 };
 
@@ -239,13 +288,18 @@ bool Surface::isPaper() const {
 
 void Surface::setFont(const formats::Font& font) {
     if (parts_->device != nullptr) parts_->now.face = &parts_->face(font);
-    parts_->now.text = font.color;
+    parts_->setText(font.color);
 }
 void Surface::setTextColor(formats::Color color) {
-    parts_->now.text = color;
+    parts_->setText(color);
 }
 void Surface::setTextColor(Tone tone) {
-    parts_->now.text = tone;
+    parts_->setText(tone);
+}
+void Surface::setTextOn(const Fill& ground) {
+    const QBrush brush = parts_->brush(ground, {});
+    parts_->now.exactText =
+        Theme::textOn(brush.style() == Qt::SolidPattern ? brush.color() : theme().color(Tone::Ground));
 }
 void Surface::setPattern(const formats::Pattern& pattern) {
     parts_->now.pattern = pattern;
@@ -307,6 +361,10 @@ void Surface::fill(Rect place) {
 
 void Surface::fill(Rect place, const Fill& fill) {
     if (parts_->device == nullptr || place.isEmpty()) return;
+    const auto* picture = std::get_if<Picture>(&fill);
+    if (picture != nullptr && picture->placement == Picture::Placement::OwnSize)
+        place = place.inset(std::max(0, (place.width() - picture->image.width()) / 2),
+                            std::max(0, (place.height() - picture->image.height()) / 2));
     const QBrush brush = parts_->brush(fill, place);
     if (brush.style() == Qt::SolidPattern)
         parts_->draw().fillRect(rectOf(place), brush.color());
@@ -319,7 +377,7 @@ void Surface::line(Point from, Point to, const Stroke& stroke) {
     const int width = std::max(stroke.width, 1);
     const bool isAcross = from.y == to.y;
     // Hairlines are for the device to draw; all others lie as rectangles exactly where they were told to.
-    if ((!isPaper() || stroke.width > 0) && (isAcross || from.x == to.x)) {
+    if ((!isPaper() || stroke.width > 0) && stroke.dashes == Dashes::None && (isAcross || from.x == to.x)) {
         const Rect place =
             isAcross ? Rect{from.x, from.y, to.x, from.y + width} : Rect{from.x, from.y, from.x + width, to.y};
         if (!place.isEmpty()) parts_->draw().fillRect(rectOf(place), parts_->theme.color(stroke.ink));

@@ -51,16 +51,39 @@ class Scale {
     double factor_, zoom_;
 };
 
+// Where a gradient leads to, as reports store it.
+enum class Wash : std::uint8_t {
+    None,
+    UpAndLeft,
+    Up,
+    UpAndRight,
+    Left,
+    Right,
+    DownAndLeft,
+    Down,
+    DownAndRight,
+    Oval,
+    Rectangular,
+};
 struct Gradient {
     Ink from, to;
-    bool down = true;  // else from left to right
+    Wash direction = Wash::Down;
+};
+struct Picture {
+    enum class Placement : std::uint8_t { OwnSize, Stretched, Tiled };
+    QImage image;
+    Placement placement = Placement::Stretched;
 };
 // Nothing is filled without one.
-using Fill = std::variant<std::monostate, Tone, formats::Color, formats::Pattern, Gradient, QImage>;
+using Fill = std::variant<std::monostate, Tone, formats::Color, FigureColor, formats::Pattern, Gradient, Picture>;
+
+enum class Dashes : std::uint8_t { None, Dash, Dot, DashDot, DashDotDot };
 
 struct Stroke {
     Ink ink = Tone::Text;
     int width = 0;  // 0: one device pixel
+    Dashes dashes = Dashes::None;
+    bool isRound = false;  // where two lines join
     bool isVisible = true;
 };
 inline constexpr Stroke NoStroke{.isVisible = false};
@@ -111,6 +134,7 @@ class Surface final : public formats::TextSurface {
     void setFont(const formats::Font& font) override;
     void setTextColor(formats::Color color) override;
     void setTextColor(Tone tone);
+    void setTextOn(const Fill& ground);  // black or white, whichever is read better there
     void setPattern(const formats::Pattern& pattern) override;
     void keep() override;
     void restore() override;

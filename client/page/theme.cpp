@@ -4,6 +4,7 @@
 
 #include <QPalette>
 
+#include "client/formats/palette.h"
 #include "desktop/palette.h"
 
 namespace page {
@@ -11,6 +12,7 @@ namespace page {
 namespace {
 
 constexpr double LeastContrast = 4.5;
+constexpr double LeastFigureContrast = 3;
 constexpr double SelectionShare = 0.18;  // as desktop::Tone::Selected
 constexpr double LightenStep = 0.02;
 
@@ -24,6 +26,14 @@ double luminance(const QColor& color) {
         return part <= 0.04045 ? part / 12.92 : std::pow((part + 0.055) / 1.055, 2.4);
     };
     return 0.2126 * linear(color.redF()) + 0.7152 * linear(color.greenF()) + 0.0722 * linear(color.blueF());
+}
+
+// On a dark ground: as much of white as the contrast needs.
+QColor lightened(const QColor& told, const QColor& ground, double least) {
+    QColor color = told;
+    for (double share = 0; contrast(color, ground) < least && share < 1; share += LightenStep)
+        color = desktop::mixed(told, Qt::white, share);
+    return color;
 }
 
 }  // namespace
@@ -42,7 +52,8 @@ Theme::Theme(const QPalette& palette) {
               desktop::tone(palette, desktop::Tone::ThinLine),
               desktop::tone(palette, desktop::Tone::StrongLine),
               selection,
-              palette.color(QPalette::Highlight)};
+              palette.color(QPalette::Highlight),
+              desktop::tone(palette, desktop::Tone::Quiet)};
 }
 
 Theme Theme::paper() {
@@ -53,11 +64,29 @@ Theme Theme::paper() {
     set(Tone::Heading, 0xf5f5f5);
     set(Tone::ThinLine, 0xc0c0c0);
     set(Tone::StrongLine, 0x606060);
+    set(Tone::Quiet, 0x505050);
     return theme;
+}
+
+QColor Theme::figure(const FigureColor& figure) const {
+    QColor color = chosen(figure.color);
+    if (isDark()) {
+        const formats::Color twin = formats::onDark(figure.color);
+        color = twin != figure.color ? chosen(twin) : lightened(color, this->color(Tone::Ground), LeastFigureContrast);
+    }
+    const double share = std::abs(figure.shade) / 100.0;
+    color = desktop::mixed(color, figure.shade < 0 ? Qt::black : Qt::white, share);
+    color.setAlphaF(static_cast<float>(figure.cover) / 100);
+    return color;
+}
+
+QColor Theme::textOn(const QColor& ground) {
+    return contrast(Qt::white, ground) >= contrast(Qt::black, ground) ? Qt::white : Qt::black;
 }
 
 QColor Theme::color(Ink ink) const {
     if (const Tone* tone = std::get_if<Tone>(&ink)) return color(*tone);
+    if (const FigureColor* figure = std::get_if<FigureColor>(&ink)) return this->figure(*figure);
     const formats::Color color = std::get<formats::Color>(ink);
     return color == formats::White ? this->color(Tone::Ground) : chosen(color);
 }
@@ -68,14 +97,10 @@ QColor Theme::color(const formats::Pattern& pattern, formats::Color part) const 
 }
 
 QColor Theme::text(Ink ink, const QColor& ground) const {
-    if (const Tone* tone = std::get_if<Tone>(&ink)) return color(*tone);
+    if (!std::holds_alternative<formats::Color>(ink)) return color(ink);
     const formats::Color told = std::get<formats::Color>(ink);
     if (told == formats::Black && contrast(color(Tone::Text), ground) >= LeastContrast) return color(Tone::Text);
-    QColor color = chosen(told);
-    if (ground.lightness() >= 128) return color;
-    for (double share = 0; contrast(color, ground) < LeastContrast && share < 1; share += LightenStep)
-        color = desktop::mixed(chosen(told), Qt::white, share);
-    return color;
+    return ground.lightness() >= 128 ? chosen(told) : lightened(chosen(told), ground, LeastContrast);
 }
 
 }  // namespace page

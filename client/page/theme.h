@@ -26,11 +26,21 @@ enum class Tone : std::uint8_t {
     StrongLine,  // where an outer group ends, and along the headings
     Selection,   // lies over a ground, as a glass does
     Mark,        // round the current cell, and where a drag lands
+    Quiet,       // text of second rank: scales and their titles
     Count,
 };
 
+// A colour of a chart's figures, which must stand out from any ground: on a dark desktop those of the usual palette
+// have a twin, and others are lightened just so far.
+struct FigureColor {
+    formats::Color color = 0;
+    int shade = 0;    // percent towards white, below 0 towards black: for the faces that depth adds
+    int cover = 100;  // percent of what lies behind
+    bool operator==(const FigureColor&) const = default;
+};
+
 // What a colour is for, or one that somebody chose.
-using Ink = std::variant<Tone, formats::Color>;
+using Ink = std::variant<Tone, formats::Color, FigureColor>;
 
 class Theme {
   public:
@@ -43,9 +53,13 @@ class Theme {
     // Of a pattern's dots and what lies between them. Both stay as they were chosen, so that they go together.
     QColor color(const formats::Pattern& pattern, formats::Color part) const;
     QColor text(Ink ink, const QColor& ground) const;  // of text on a ground
+    // Black or white, whichever is read better on a ground.
+    static QColor textOn(const QColor& ground);
     bool isDark() const { return color(Tone::Ground).lightness() < 128; }
 
   private:
+    QColor figure(const FigureColor& figure) const;
+
     std::array<QColor, static_cast<std::size_t>(Tone::Count)> tones_;
 };
 

@@ -175,6 +175,9 @@ Preferences Preferences::read() {
     Preferences preferences;
     Reader reader;
     visit(reader, preferences);
+    constexpr char Display[] = "Preferences\\Display Type";
+    reader.numbers(Display, "MaxGraphSize", {Field(preferences.chartLimit, 100, 5000)});
+    reader.numbers(Display, "ShowGraphSizeDlg", {preferences.asksAboutLargeCharts});
     return preferences;
 }
 

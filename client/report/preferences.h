@@ -29,6 +29,8 @@ struct Preferences {
     std::string legendFont;
     std::vector<std::uint32_t> colors, patterns;  // 16 each; empty: the program's own
     bool showsPatterns = false;                   // in place of colours
+    int chartLimit = 500;  // rows or columns of a chart that doesn't scroll; only read, as the next one
+    bool asksAboutLargeCharts = true;
     std::array<int, 13> crosstab = {1, 1, 1, 1, 0, 7, 1, 1, 1, 1, 0, 1, 0};
     std::string rowSummary, columnSummary;  // "1,Total"
     std::string rowSummaryFont, columnSummaryFont;

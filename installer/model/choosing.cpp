@@ -70,9 +70,8 @@ class Marking {
 }  // namespace
 
 void Package::setFlags(std::uint32_t flags, bool on, bool onlyOffered) {
-    walk(Order::ParentsFirst, [&](Component& component) {
-        if (!onlyOffered || component.has(Component::Offered)) component.set(flags, on);
-    });
+    for (auto& [name, entry] : components)
+        if (!onlyOffered || entry.component.has(Component::Offered)) entry.component.set(flags, on);
 }
 
 void Package::select(Names& names, std::uint32_t flag) {
@@ -98,8 +97,10 @@ void Package::follow(std::uint32_t flag) {
     walk(Order::ParentsFirst, [&](Component& component) {
         if (component.has(flag)) open.push_back(&component);
     });
-    if (!removes || allMarked())
+    if (!removes)
         for (const std::string& name : topComponents) join(name, true);
+    else if (allMarked())
+        for (const auto& [name, entry] : components) join(name, true);
     while (!open.empty()) {
         const Component& component = *open.back();
         open.pop_back();

@@ -182,7 +182,10 @@ class Collector {
         std::vector<std::string> names =
             machine_.files.fileList(folder, {.fullPaths = false, .recursive = entry.recursive, .sorted = true})
                 .value_or(std::vector<std::string>());
-        const auto isLeftOut = [&](const std::string& name) {
+        for (std::string& name : names)
+            if (name.starts_with(folder)) name.erase(0, folder.size());
+        const auto isLeftOut = [&](const std::string& path) {
+            const std::string name = machine_.files.fileNamePart(path);
             const std::size_t dot = name.rfind('.');
             if (dot == std::string::npos || dot + 1 == name.size()) return true;
             const bool isNamed = std::ranges::find(entry.endings, name.substr(dot + 1)) != entry.endings.end();

@@ -54,11 +54,11 @@ struct Package : PackageRecord {
     Components& components;
     UndoTable& undoTable;
 
-    // The tree. Each component is visited once, also where several have it, or in a circle. Names without a component
-    // are passed over.
+    // The tree. Each component is visited once, also where several have it, or in a circle; one that is required, as if
+    // it stood below those that require it. Names without a component are passed over.
     Component& add(Component component);  // on the top level
     void walk(Order order, const std::function<void(Component&)>& visit);
-    // From above; what is below a component is left out when `visit` answers false.
+    // The tree as users see it, from above. What is below a component is left out when `visit` answers false.
     void walkDown(const std::function<bool(Component&, int depth)>& visit);
     Component* parentOf(const std::string& name);
     void setKinds();           // components and their files count as what they, or those above them, are marked as

@@ -15,15 +15,17 @@ using Names = std::vector<std::string>;
 
 class Walk {
   public:
+    // `withRequired`: what a component requires is visited as if it stood below it.
     Walk(Components& components, const std::function<bool(Component&, int depth)>& enter,
-         const std::function<void(Component&)>& leave)
-        : components_(components), enter_(enter), leave_(leave) {}
+         const std::function<void(Component&)>& leave, bool withRequired)
+        : components_(components), enter_(enter), leave_(leave), withRequired_(withRequired) {}
 
     void below(const Names& names, int depth = 0) {
         for (const std::string& name : names) {
             Component* component = components_.find(name);
             if (!component || !seen_.insert(component).second) continue;
             if (!enter_(*component, depth)) continue;
+            if (withRequired_) below({component->requiredComponent}, depth + 1);
             below(component->children, depth + 1);
             leave_(*component);
         }
@@ -33,6 +35,7 @@ class Walk {
     Components& components_;
     const std::function<bool(Component&, int depth)>& enter_;
     const std::function<void(Component&)>& leave_;
+    bool withRequired_;
     std::set<const Component*> seen_;
 };
 
@@ -53,11 +56,13 @@ void Package::walk(Order order, const std::function<void(Component&)>& visit) {
     const std::function<void(Component&)> leave = [&](Component& component) {
         if (!isFirst) visit(component);
     };
-    Walk(components, enter, leave).below(topComponents);
+    Walk(components, enter, leave, true).below(topComponents);
 }
 
 void Package::walkDown(const std::function<bool(Component&, int depth)>& visit) {
-    Walk(components, visit, [](Component&) {}).below(topComponents);
+    Walk(
+        components, visit, [](Component&) {}, false)
+        .below(topComponents);
 }
 
 Component* Package::parentOf(const std::string& name) {

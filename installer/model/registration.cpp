@@ -94,9 +94,7 @@ void Package::removeRegistryKey() {
     // Without a name it would be the key of all packages.
     if (!isRegistered(*this) || keyName().empty()) return;
     machine.settings.deleteKey(Maker + keyName(), true, true);
-    const std::string maker = Maker.substr(0, Maker.size() - 1);
-    if (machine.settings.keys(maker).empty() && machine.settings.values(maker).empty())
-        machine.settings.deleteKey(maker);
+    machine.settings.deleteEmptyKeys(Maker.substr(0, Maker.size() - 1));
 }
 
 void Package::defineInstallLocationMacro() {

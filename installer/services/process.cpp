@@ -126,7 +126,7 @@ Result<Process> Process::start(const std::vector<std::string>& arguments, const 
     std::vector<char*> pointers;
     for (const std::string& argument : arguments) pointers.push_back(const_cast<char*>(argument.c_str()));
     pointers.push_back(nullptr);
-    const Attributes attributes(how.isWaitedFor ? POSIX_SPAWN_SETPGROUP : POSIX_SPAWN_SETSID);
+    const Attributes attributes(!how.isWaitedFor ? POSIX_SPAWN_SETSID : how.hasTimeOut ? POSIX_SPAWN_SETPGROUP : 0);
     pid_t id = 0;
     errno = arguments.empty()
                 ? EINVAL

@@ -94,7 +94,7 @@ int Programs::finished(const std::string& command, int code, const Launch& how) 
 int Programs::runProcess(const ProcessRun& run) const {
     const std::string command = run.program + (run.arguments.empty() ? "" : " " + run.arguments);
     const bool waits = run.wait != "NO";
-    Result<Process> process = Process::start(splitCommand(command), {.isWaitedFor = waits});
+    Result<Process> process = Process::start(splitCommand(command), {.hasTimeOut = true, .isWaitedFor = waits});
     if (!process) {
         logNotStarted(Entry::Warning, process.error().number, command);
         return NotStarted;

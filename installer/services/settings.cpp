@@ -197,6 +197,15 @@ Result<void> Settings::deleteKey(const std::string& key, bool force, bool recurs
     return {};
 }
 
+std::vector<std::string> Settings::deleteEmptyKeys(std::string key) const {
+    std::vector<std::string> deleted;
+    for (std::size_t end; (end = key.rfind('\\')) != std::string::npos; key.resize(end)) {
+        if (!keyExists(key) || !values(key).empty() || !keys(key).empty() || !deleteKey(key)) break;
+        deleted.push_back(key);
+    }
+    return deleted;
+}
+
 Result<void> Settings::grantKey(const std::string& key) const {
     (void)createKey(key);
     log(Entry::Message, {"IDS_ERR_REG_GRANTKEY_FAIL"}, {key});

@@ -44,6 +44,8 @@ class Settings {
 
     // A missing key counts as deleted. `force`: also with values and empty keys below it; `recursive`: with all below.
     Result<void> deleteKey(const std::string& key, bool force = false, bool recursive = false) const;
+    // The key, if nothing is in it, and those above it that are empty then. Tells which went.
+    std::vector<std::string> deleteEmptyKeys(std::string key) const;
     // Always fails here: a single key can't be given to others.
     Result<void> grantKey(const std::string& key) const;
 

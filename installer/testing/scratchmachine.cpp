@@ -95,7 +95,12 @@ std::string ScratchMachine::read(const std::string& name) const {
 
 Contents ScratchMachine::contents() const {
     Contents contents = contentsOf(root());
-    std::erase_if(contents, [](const auto& entry) { return entry.first.starts_with("tmp/"); });
+    std::erase_if(contents, [](const auto& entry) {
+        // Settings without any key are a file without content, or none.
+        const bool isEmptyTree =
+            entry.first.starts_with("settings/") && entry.first != "settings/" && entry.second.empty();
+        return entry.first.starts_with("tmp/") || isEmptyTree;
+    });
     return contents;
 }
 

@@ -21,6 +21,8 @@ TEST(TextSigns, FollowTheFileWhereItPlainlyHasOthers) {
         {"Tag\tUmsatz\n05.01.2024\t1.234,50\n", German, {'\t', '.', ','}},
         {"\"a;b\",\"c;d\",e|f\n1,2,3\n", German, {',', '.', ','}},
         {"Code\nx\n", German, German},
+        {"Jour;Ventes\n05/01/2024;1\u202F234,50\n06/01/2024;99,90\n", Us, {';', ' ', ','}},
+        {"Tag;Umsatz\n05.01.2024;1\u2019234.50\n06.01.2024;99.90\n", German, {';', '\'', '.'}},
         // Whole numbers say nothing: 1.000 stays a thousand.
         {"Monat;Menge\n12.2023;1.000\n", German, German},
         {"Address,Pieces\n10.0.0.123,\"1,000\"\n", Us, Us},

@@ -251,17 +251,14 @@ bool ConfigurationFile::writeSetting(const ConfigurationStep& step) {
 
 bool ConfigurationFile::removeSetting(const ConfigurationStep& step) {
     const Settings& settings = machine_.settings;
-    std::string key = settingsKey(step);
+    const std::string key = settingsKey(step);
     if (!settings.keyExists(key)) return true;
     countStep();
     const bool removed = settings.deleteValue(key, step.name).has_value();
     ended(removed, "IDS_DWCONFIG_REG_REMOVE", {key, step.name});
     // Keys that are empty now go with it, up to the first that isn't.
-    for (std::size_t end; (end = key.rfind('\\')) != std::string::npos; key.resize(end)) {
-        if (!settings.keyExists(key) || !settings.values(key).empty() || !settings.keys(key).empty()) break;
-        if (!settings.deleteKey(key)) break;
-        tell(Entry::Message, "IDS_DWCONFIG_REG_REMOVE_KEY", {key});
-    }
+    for (const std::string& deleted : settings.deleteEmptyKeys(key))
+        tell(Entry::Message, "IDS_DWCONFIG_REG_REMOVE_KEY", {deleted});
     return removed;
 }
 

@@ -63,13 +63,16 @@ bool deleteKey(const SettingsStep& step, const StepRun& run) {
 
 bool deleteEmptyKey(const SettingsStep& step, const StepRun& run) {
     const Settings& settings = run.machine.settings;
-    if (run.takesBack && !(settings.values(path(step)).empty() && settings.keys(path(step)).empty())) return true;
+    const bool isThere = settings.keyExists(path(step));
+    const bool isEmpty = isThere && settings.values(path(step)).empty() && settings.keys(path(step)).empty();
+    if (run.takesBack && !isEmpty) return true;
     return settings.deleteKey(path(step)).has_value();
 }
 
 bool deleteValue(const SettingsStep& step, const StepRun& run) {
     const Settings& settings = run.machine.settings;
-    if (run.takesBack && !settings.anyValue(path(step), step.valueName)) return true;
+    const bool isThere = settings.keyExists(path(step)) && settings.anyValue(path(step), step.valueName);
+    if (run.takesBack && !isThere) return true;
     return settings.deleteValue(path(step), step.valueName).has_value();
 }
 
@@ -122,6 +125,7 @@ std::optional<int> countSharedFile(Machine& machine, const std::string& path, in
     if (!machine.settings.createKey(key) || !machine.settings.setValue(key, path, static_cast<std::uint32_t>(users)))
         return std::nullopt;
     if (!users && !machine.settings.deleteValue(key, path)) return std::nullopt;
+    machine.settings.deleteEmptyKeys(key);
     return users;
 }
 

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <random>
 
 #include "installer/testing/testpackage.h"
@@ -151,8 +152,11 @@ TEST_F(Conditions, TheFirstJoinedOneThatHoldsGivesTheValue) {
 }
 
 TEST_F(Conditions, RunningProgramsAreToldAndMayEndTheRun) {
-    // This test program runs for sure.
-    const std::string self = scratch.machine.programs.processNames().front();
+    const std::vector<std::string> running = scratch.machine.programs.processNames();
+    const auto found =
+        std::ranges::find_if(running, [](const auto& name) { return name.starts_with("installermodel"); });
+    ASSERT_NE(found, running.end()) << "this test program runs for sure";
+    const std::string& self = *found;
     const std::string list = "none-such|" + self + "=This one";
     EXPECT_TRUE(test(Kind::RunningPrograms, list).holds);
     EXPECT_EQ(scratch.user.running, (std::vector<Running>{{self, "This one", false}}));

@@ -137,6 +137,22 @@ TEST(SqlReader, TakesValuesAsTheyAre) {
     EXPECT_EQ(status, Status::Error);
 }
 
+// It stands where nobody gave a date.
+TEST(SqlReader, KnowsTheFirstDateOfAll) {
+    const SourceFiles files;
+    const SourceSpec spec =
+        specOf(sqliteFile(files.path("first.db"), "create table t (a date); insert into t values ('0001-01-01')"),
+               "select a from t");
+    SourceSession source;
+    ASSERT_EQ(source.open(spec, makeReader(spec.kind)), MessageId::None);
+    ASSERT_EQ(source.nextBlock(), MessageId::None);
+    for (const DateInput format : {DateInput::None, DateInput::Ymd, DateInput::Dmy}) {
+        Status status;
+        Outcome error;
+        EXPECT_EQ(ColumnReader(source, {.slot = 0, .format = format}).date(0, 0, status, error), 10101u);
+    }
+}
+
 std::size_t memoryInUse() {
     std::size_t all = 0, resident = 0;
     std::ifstream("/proc/self/statm") >> all >> resident;
