@@ -379,17 +379,27 @@ void Report::makeRoom() {
     }
 }
 
-// The first change and each fifth one after it, so that a crash costs five at most while one is written. It has arrived
-// before the next change is done, but for one with very many categories: these are written while the user does nothing.
+// The first change, each fifth one after it, and what was done when the user rests: so a crash costs five changes at
+// most, and none that he has looked at for a while. A copy has arrived before the next change is done, but for one with
+// very many categories: these are written while the user does nothing.
 void Report::keepCopy() {
-    constexpr int interval = 5, portionsAtOnce = 16;
+    constexpr int interval = 5;
     if (!program_.options.recovers || copiedNames_) return;
     try {
         recovery_.finish();
     } catch (const std::exception& failure) {
         tellNotCopied(failure);
     }
-    if (changes_++ % interval != 0) return;
+    if (changes_++ % interval == 0) return beginCopy();
+    uncopied_ = std::make_shared<char>();
+    program_.user.whenResting([this, isWaiting = std::weak_ptr(uncopied_)] {
+        if (!isWaiting.expired()) beginCopy();
+    });
+}
+
+void Report::beginCopy() {
+    constexpr int portionsAtOnce = 16;
+    uncopied_.reset();
     copiedNames_ = std::make_shared<grid::NamePool::NameText>();
     if (writeCopy(portionsAtOnce))
         program_.user.whenIdle(

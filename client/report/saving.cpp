@@ -64,6 +64,7 @@ void Report::save(const std::string& path) {
     file_.save(path, isText ? fileText(parts.name + parts.extension) : archive());
     isModified_ = false;
     copiedNames_.reset();
+    uncopied_.reset();
     recovery_.discard();
     changes_ = 0;
 }
