@@ -1,5 +1,7 @@
 #include "builder/document/batchrun.h"
 
+#include <atomic>
+#include <csignal>
 #include <cstdio>
 
 #include "builder/document/document.h"
@@ -12,7 +14,23 @@ void print(std::string_view text) {
     std::fprintf(stderr, "loomwright: %.*s\n", static_cast<int>(text.size()), text.data());
 }
 
+// SIGTERM and Ctrl+C end a run as a user would, so that databases hear of it, too. A second one kills.
+std::atomic<bool>& isAskedToEnd() {
+    static std::atomic<bool> asked;
+    return asked;
+}
+void hearRequestsToEnd() {
+    isAskedToEnd() = false;
+    struct sigaction request {};
+    request.sa_handler = [](int) { isAskedToEnd() = true; };
+    request.sa_flags = static_cast<int>(SA_RESETHAND | SA_RESTART);
+    for (const int signal : {SIGTERM, SIGINT}) ::sigaction(signal, &request, nullptr);
+}
+
 class BatchHost : public UnattendedHost {
+    Proceed progress(const Progress& now) override {
+        return isAskedToEnd() && !now.incrementalCube ? Proceed::StopAndUndo : Proceed::GoOn;
+    }
     Answer show(const Message& message) override {
         print(message.text);
         for (const std::string& line : message.details) print(line);
@@ -38,7 +56,7 @@ class BatchRun {
 
         bool succeeded = true;
         const auto also = [&](bool wanted, auto action) {
-            if (wanted && !step(action)) succeeded = false;
+            if (wanted && (isAskedToEnd() || !step(action))) succeeded = false;
         };
         also(line_.createCubes,
              [&] { return document_.createCubes().incompleteCubes == 0 && host_.renamedCube().empty(); });
@@ -79,6 +97,7 @@ int runBatch(const CommandLine& line) {
         print("A run without a window needs the name of a model.");
         return 1;
     }
+    hearRequestsToEnd();
     try {
         return BatchRun(line).run() ? 0 : 1;
     } catch (const std::exception& error) {  // the engine couldn't start

@@ -68,6 +68,9 @@ std::string GroupTransfer::destination() const {
         return networkFolder(mediaRoot(package_));
     const std::string own = machine_.macros.expandPath(group_.destination);
     const std::string base = group_.has(FileGroup::BelowLocation) ? folder_ : "";
+    // A macro that nobody has set must not become a folder, wherever the program was started.
+    const bool isKnown = files.isPathAbsolute(base) || files.isPathAbsolute(own);
+    if (!isKnown || contains(base + own, "$(")) return {};
     return files.fullPath(own.empty() ? base : own, base).value_or("");
 }
 
@@ -90,9 +93,15 @@ std::string GroupTransfer::networkFolder(const std::string& base) const {
 }
 
 void GroupTransfer::copyFiles() {
+    if (destination_.empty()) {
+        machine_.log.write(Unit::Others, Entry::Error,
+                           machine_.texts.format("IDS_ERR_NO_DESTINATION", {group_.name, group_.destination}));
+        run_.outcome.failed = component_.hasSkippedFiles = true;
+        return;
+    }
     if (package_.isOnDisks && group_.disk != package_.currentDisk && !findDisk()) return;
     if (!archive_.empty()) {
-        if (run_.does(Transfer::CopiesMedia))
+        if (run_.does(Transfer::CopiesMedia) && &group_ == &component_.fileGroups.front())
             copyFile(archive_, folder_ + "zipfiles/" + machine_.files.fileNamePart(archive_));
         if (!run_.does(Transfer::CopiesMedia) || (run_.does(Transfer::Unpacks) && !run_.does(Transfer::OnlyArchives)))
             unpackOwn();
@@ -225,8 +234,12 @@ void GroupTransfer::unpackOwn() {
         return;
     }
     recordFolders(names);
-    for (const std::string& name : extract(archive_, destination_, group_.name).names)
+    const std::vector<std::string> unpacked = extract(archive_, destination_, group_.name).names;
+    for (const std::string& name : unpacked)
         if (!name.ends_with('/')) installed(destination_ + name);
+    const std::set<std::string> there(unpacked.begin(), unpacked.end());
+    for (const std::string& name : names)
+        if (!there.contains(name)) skip(destination_ + name);
 }
 
 void GroupTransfer::unpack(const std::string& archive) {

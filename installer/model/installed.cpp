@@ -56,6 +56,15 @@ bool Package::isInstalled(const std::string& component) const {
     return !file.empty() && !machine.ini.read(file, ComponentList, component).empty();
 }
 
+std::vector<std::string> Package::installedNames() {
+    std::vector<std::string> names;
+    walk(Order::ChildrenFirst, [&](Component& component) {
+        const bool isSeen = component.has(Component::Offered) && !component.has(Component::Excluded);
+        if (isSeen && isInstalled(component)) names.push_back(component.name);
+    });
+    return names;
+}
+
 std::string Package::versionList() const {
     if (registered) return machine.settings.value(settingsPath(*this), "VersionInfo").value_or("");
     const std::string list = machine.files.ensureTrailingSlash(location) + VersionList;
@@ -102,8 +111,9 @@ bool Package::reportIncompatible(const std::string& versions, const std::string&
     return found;
 }
 
-void Package::writeVersions(const std::string& file, bool behindTransfer) {
+bool Package::writeVersions(const std::string& file, bool behindTransfer) {
     if (machine.files.fileExists(file)) machine.files.changeMode(file, 0644);
+    bool written = true;
     walk(Order::ParentsFirst, [&](Component& component) {
         if (component.versionSection.empty()) return;
         const std::string key = versionKey(component);
@@ -115,11 +125,13 @@ void Package::writeVersions(const std::string& file, bool behindTransfer) {
             if (keeps && !machine.ini.read(file, component.versionSection, key).empty()) return;
             component.set(Component::VersionWritten);
         }
-        machine.ini.write(file, component.versionSection, key, component.version);
-        if (!component.versionKeyPrefix.empty())
-            machine.ini.write(file, component.versionSection, component.versionKeyPrefix + "_name",
-                              component.versionKey);
+        const auto write = [&](const std::string& name, const std::string& value) {
+            written &= machine.ini.write(file, component.versionSection, name, value).has_value();
+        };
+        write(key, component.version);
+        if (!component.versionKeyPrefix.empty()) write(component.versionKeyPrefix + "_name", component.versionKey);
     });
+    return written;
 }
 
 }  // namespace installer

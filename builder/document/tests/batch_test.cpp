@@ -10,6 +10,8 @@
 #include "builder/document/tests/killed.h"
 #include "builder/modelaccess/testhost/testmodel.h"
 #include "platform/paths/paths.h"
+#include "platform/sql/sql.h"
+#include "platform/sql/tests/databases.h"
 #include "testfiles/sourcefolder.h"
 
 namespace document {
@@ -109,6 +111,43 @@ TEST(Batch, RefusesAModelThatAnotherProgramHasOpen) {
         EXPECT_NE(shop.said, "");
     }
     EXPECT_EQ(shop.run("-n shop.lmi"), 0) << shop.said;
+}
+
+// The database hears of it, too: else it would go on for nobody.
+TEST(Batch, EndsWhenItIsAsked) {
+    const platform::sql::TestServer server;
+    if (!server.isRunning()) GTEST_SKIP() << server.whyNot();
+    const std::string login = server.place() + "UID=tester;PWD=" + platform::sql::quoted(server.Password);
+    Shop shop;
+    std::ofstream(shop.file("slow.rqd"))
+        << "MIRVANE QUERY\nSTRUCTURE,1,3\nDATABASE,1\nShop=x;y;ODBC;" << login
+        << "\nBEGIN SQL\nselect 'Ale' as name, 1 as pieces from pg_sleep(60)\nEND SQL\n";
+    std::ofstream(shop.file("slow.mdl"))
+        << "Name \"Slow\" CharacterSet \"nlsCSUnicode\"\nDataSource \"Sales\" SourceType DataSource Source "
+           "\"slow.rqd\"\n"
+           "OrgName \"name\" Origin Source Offset 0\nOrgName \"pieces\" Origin Source Offset 1\n"
+           "Dimension \"Goods\"\nCategories Root \"Goods\"\nLevels \"Drink\" Association \"name\"\n"
+           "Measure \"Pieces\" Association \"pieces\"\nCube \"Slow\" MdcFile \"slow.mdc\"\n";
+    auto connection = platform::sql::Connection::open(login);
+    const auto queries = [&connection] {
+        auto rows = connection->run(
+            "select count(*) from pg_stat_activity where state = 'active' and query like "
+            "'%from pg_sleep%' and pid <> pg_backend_pid()");
+        return rows && rows->fetch() ? rows->value(0, 0).integer : -1;
+    };
+    const pid_t run = fork();
+    if (run == 0) {
+        std::filesystem::current_path(shop.folder.file("shop"));
+        ::execl((platform::programDirectory() + "/loomwright").c_str(), "loomwright", "-n", "-s", "slow.mdl", nullptr);
+        ::_exit(127);
+    }
+    int status = -1;
+    while (queries() == 0 && waitpid(run, &status, WNOHANG) == 0) ::usleep(50'000);
+    kill(run, SIGTERM);
+    waitpid(run, &status, 0);
+    EXPECT_TRUE(WIFEXITED(status) && WEXITSTATUS(status) == 1) << status;
+    EXPECT_EQ(queries(), 0);
+    EXPECT_FALSE(shop.has("slow.mdc"));
 }
 
 // Of what killed programs left, -p takes up the latest and -i drops all; else it stays.

@@ -164,6 +164,74 @@ TEST_F(Transfers, PreservedFilesComeBackWhenNothingReplacesThem) {
     EXPECT_EQ(file("bin/editor.new"), "editor 7.5.2008.1\n");
 }
 
+TEST_F(Transfers, WorkstationsUseWhatLiesInTheNetwork) {
+    for (const bool packed : {true, false}) {
+        Definition media = TestPackage{.packed = packed}.write(scratch);
+        media.package.applyInstallType(InstallType::Default);
+        EXPECT_TRUE(media.package.transfer(scratch.path("net"), Transfer::Administrative));
+        const std::string copied = packed ? "/zipfiles/EDITOR.tar.gz" : "/help/editor/start.html";
+        EXPECT_EQ(scratch.read("net" + copied), scratch.read("media" + copied));
+        EXPECT_FALSE(scratch.contents().contains("opt/test/bin/"));
+        EXPECT_FALSE(media.package.isInstalled("EDITOR"));
+    }
+    Definition definition = readAgain(scratch);
+    scratch.machine.run.setupFolder = scratch.path("net/");
+    Package& package = definition.package;
+    package.applyInstallType(InstallType::Default);
+    definition.components.find("VIEWER")->fileGroups[0].set(FileGroup::OnEachWorkstation);
+    EXPECT_TRUE(package.transfer(package.location, Transfer::Workstation));
+    EXPECT_EQ(file("bin/viewer"), "viewer 7.5.2008.1\n");
+    EXPECT_EQ(file("bin/editor"), "");
+    EXPECT_TRUE(scratch.contents().contains("home/.local/share/applications/test-editor.desktop"));
+}
+
+TEST_F(Transfers, WhatHasNoPlaceOrIsMissingIsAFailure) {
+    Definition definition = TestPackage().write(scratch);
+    FileGroup& group = definition.components.find("VIEWER")->fileGroups[0];
+    group.destination = "$(NOBODY)/bin";
+    EXPECT_TRUE(install(definition.package, {"VIEWER"}).failed);
+    Definition again = readAgain(scratch);
+    again.components.find("VIEWER")->fileGroups[0].entries.emplace_back("not in the archive");
+    EXPECT_TRUE(install(again.package, {"VIEWER"}).failed);
+    EXPECT_NE(file("bin/viewer"), "");
+}
+
+TEST_F(Transfers, ARunThatEndsInTheMiddleCanBeTakenBack) {
+    Definition definition = TestPackage().write(scratch);
+    Step fatal = Step::createFolder("$(APPPATH)/never");
+    fatal.phase = Phase::BehindFiles;
+    fatal.attach("NO", {.condition = {.kind = Condition::Kind::Never, .argument = "x"},
+                        .flags = Requirement::Fatal | Requirement::AtInstall});
+    definition.components.find("EDITOR")->steps = {fatal};
+    EXPECT_THROW(install(definition.package, {"EDITOR", "VIEWER"}), RunEnded);
+    EXPECT_NE(file("bin/editor"), "");
+    EXPECT_EQ(file("bin/viewer"), "");
+    EXPECT_TRUE(remove(readAgain(scratch).package, {"EDITOR"}));
+    EXPECT_FALSE(scratch.contents().contains("opt/"));
+}
+
+TEST_F(Transfers, WithoutARecordNothingIsRemovedUntilItIsMadeAgain) {
+    TestPackage().write(scratch);
+    EXPECT_TRUE(install(readAgain(scratch).package, {"EDITOR"}));
+    scratch.write("opt/test/uninstall/undo.dat", "DW\x2c");
+    EXPECT_TRUE(remove(readAgain(scratch).package, {"EDITOR"}).failed);
+    EXPECT_NE(file("bin/editor"), "");
+    EXPECT_TRUE(install(readAgain(scratch).package, {}));
+    EXPECT_TRUE(remove(readAgain(scratch).package, {"EDITOR"}));
+    EXPECT_EQ(contentsOf(scratch.path("opt")), Contents());
+}
+
+TEST_F(Transfers, StepsForTheRemovalKeepTheValuesOfTheInstall) {
+    Definition definition = TestPackage().write(scratch);
+    definition.components.find("EDITOR")->undo = {
+        Step::of(SystemStep{"$(OWNER)", scratch.path("told.txt"), SystemStep::Code::Echo}, Phase::None)};
+    EXPECT_TRUE(install(definition.package, {"EDITOR"}));
+    Definition again = readAgain(scratch);
+    scratch.machine.macros.setMacro("OWNER", "Bob");
+    EXPECT_TRUE(remove(again.package, {"EDITOR"}));
+    EXPECT_EQ(scratch.read("told.txt"), "Ann");
+}
+
 // Archives of their own may have files that say what else is to be done.
 TEST_F(Transfers, ControlFilesAreObeyedAndGo) {
     scratch.write("content/doc/new.html", "new");

@@ -1,5 +1,6 @@
 #include "builder/engine/sources/read/sqlreader.h"
 
+#include <dlfcn.h>
 #include <gmock/gmock.h>
 
 #include "builder/engine/sources/read/tests/sourcefiles.h"
@@ -76,6 +77,8 @@ TEST(SqlReader, TakesRowsOneByOneWhereTheDriverHasNoArrays) {
     // A data source of the user's own may have any driver.
     const std::string own = files.write("odbc.ini", "[SingleRows]\nDriver=" + foreignLibrary() + "\n");
     ::setenv("ODBCINI", own.c_str(), 1);
+    // The driver loads and leaves this library; what that keeps of the file would count as lost.
+    ASSERT_TRUE(::dlopen("libodbcinst.so.2", RTLD_LAZY | RTLD_NODELETE));
     sales.replace(0, sales.find(';'), "DSN=SingleRows");
     EXPECT_THAT(valuesOf(specOf(sales, "select a from t")), ElementsAre("1", "2"));
     ::unsetenv("ODBCINI");
@@ -248,6 +251,24 @@ TEST(SqlReader, ReadsAServer) {
 
     SqlReader reader;
     EXPECT_EQ(reader.open(specOf(login, "create table t (i integer)")), MessageId::DatabaseHasNoColumns);
+
+    // Looking at the columns doesn't run the query.
+    ASSERT_EQ(reader.open(specOf(login, "create sequence runs")), MessageId::DatabaseHasNoColumns);
+    const SourceSpec counting = specOf(login, "select nextval('runs')");
+    ASSERT_EQ(reader.open(counting), MessageId::None);
+    std::vector<FieldDescription> fields;
+    EXPECT_EQ(reader.describe(fields), MessageId::None);
+    EXPECT_EQ(fields.size(), 1u);
+    EXPECT_THAT(valuesOf(counting), ElementsAre("1"));
+
+    // Who gives up doesn't leave the server at work.
+    SourceSpec slow = specOf(login, "select pg_sleep(60), 'slow'");
+    slow.wait = [](const std::function<bool()>& isReady) { return isReady() || isReady() || isReady(); };
+    EXPECT_THAT(valuesOf(slow), ElementsAre(Outcome(MessageId::Cancelled).text()));
+    EXPECT_THAT(valuesOf(specOf(login,
+                                "select count(*) from pg_stat_activity where state = 'active' and query like "
+                                "'%slow%' and pid <> pg_backend_pid()")),
+                ElementsAre("0"));
     using platform::sql::Quoted;
     EXPECT_EQ(reader.open(specOf(login, "create role \"ann@shop it\" login password 'a+b%41'")),
               MessageId::DatabaseHasNoColumns);
