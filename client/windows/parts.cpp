@@ -6,6 +6,7 @@
 #include "client/windows/format/formatcommands.h"
 #include "client/windows/report/printing.h"
 #include "client/windows/report/reportcommands.h"
+#include "client/windows/texts/textcommands.h"
 #include "client/windows/viewer/viewer.h"
 
 namespace windows {
@@ -19,6 +20,7 @@ Registry allParts() {
     addPrinting(registry);
     addFillings(registry);
     addPreferencePages(registry);
+    addTexts(registry);
     addDimensions(registry);
     addViewer(registry);
     return registry;

@@ -27,7 +27,7 @@ std::string versionFile(const Package& package, const Component& component, cons
     const std::size_t last = key.rfind('\\'), before = key.rfind('\\', last - 1);
     if (before == std::string::npos || before >= last) return {};
     key.replace(before + 1, last - before - 1, component.versionRegistryName);
-    return package.machine.settings.value(key, "VersionInfo").value_or("");
+    return package.machine.settings.valueIfAny(key, "VersionInfo");
 }
 
 std::string listedVersion(const Package& package, const Component& component, const std::string& file) {
@@ -50,8 +50,10 @@ void compareVersion(Package& package, Component& component, const std::string& l
 }  // namespace
 
 bool Package::isInstalled(const std::string& component) const {
-    if (registered)
-        return machine.settings.numberValue(settingsPath(*this) + "\\Components\\" + component, "Installed") > 0u;
+    if (registered) {
+        const std::string key = settingsPath(*this) + "\\Components\\" + component;
+        return machine.settings.keyExists(key) && machine.settings.numberValue(key, "Installed") > 0u;
+    }
     const std::string file = presentListFile();
     return !file.empty() && !machine.ini.read(file, ComponentList, component).empty();
 }
@@ -66,7 +68,7 @@ std::vector<std::string> Package::installedNames() {
 }
 
 std::string Package::versionList() const {
-    if (registered) return machine.settings.value(settingsPath(*this), "VersionInfo").value_or("");
+    if (registered) return machine.settings.valueIfAny(settingsPath(*this), "VersionInfo");
     const std::string list = machine.files.ensureTrailingSlash(location) + VersionList;
     return !location.empty() && machine.files.fileExists(list) ? list : "";
 }

@@ -42,7 +42,7 @@ std::string Package::keyName() const {
 std::string Package::registeredLocation(LocationKind kind) const {
     static constexpr std::array Names = {"Install Location", "Documentation", "Tour", "Samples", "ProgramData"};
     if (!isRegistered(*this)) return {};
-    return machine.settings.value(installKey(*this), Names[static_cast<std::size_t>(kind)]).value_or("");
+    return machine.settings.valueIfAny(installKey(*this), Names[static_cast<std::size_t>(kind)]);
 }
 
 std::string Package::renditionLocation(LocationKind kind) const {

@@ -177,7 +177,6 @@ std::map<std::string, std::uint64_t> Archives::entrySizes(const std::string& arc
     return isListed ? sizes : std::map<std::string, std::uint64_t>();
 }
 
-// Keeps a file that is about to be replaced. An older backup stays.
 bool Archives::backUp(const std::string& path) const {
     const Files& files = machine_.files;
     const RunFacts& run = machine_.run;

@@ -58,7 +58,7 @@ int scrollValue(std::int64_t place) {
 }  // namespace
 
 ReportView::ReportView(report::Report& report, const page::CrosstabSettings& newCrosstabs)
-    : report_(report), page_(report.grid(), *this) {
+    : report_(report), page_(report.grid(), *this), texts_(report, page_) {
     page_.setNewCrosstabs(newCrosstabs);
     setObjectName("report");
     setFrameShape(QFrame::NoFrame);

@@ -128,7 +128,7 @@ void ConfigurationFile::defineMacros() {
     const Files& files = machine_.files;
     machine_.macros.setMacro("CFGDIR", files.stripTrailingSlash(files.pathPart(file_)), true);
     machine_.macros.setMacro("TMPDIR", files.stripTrailingSlash(machine_.run.temporaryFolder), true);
-    for (const char* none : {"WINDIR", "SYSDIR"}) machine_.macros.setMacro(none, "", true);
+    machine_.macros.setMacro("SYSDIR", "$(WINSYSDIR)", true);
 }
 
 std::string ConfigurationFile::openLog() const {

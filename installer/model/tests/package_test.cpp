@@ -225,6 +225,26 @@ TEST_F(Packages, TheSummaryTellsWhatWasChosen) {
     EXPECT_EQ(package.summary(true).find("Editor"), std::string::npos);
 }
 
+TEST_F(Packages, PagesThatAreNotShownGiveTheirDefaults) {
+    DialogEntry type(DialogEntry::Kind::InstallType), shortcuts(DialogEntry::Kind::ShortcutFolder);
+    type.typeMacro = "INSTALLTYPE";
+    type.optionSymbol = "$(ofNetwork)";
+    shortcuts.allUsers = " everybody ";
+    package.namedDialogs = {{"a", type}, {"b", shortcuts}};
+    package.typeSetsWorkstation = true;
+    for (const bool on : {true, false}) {
+        scratch.machine.macros.setSymbol("OFNETWORK", Symbol::of(on));
+        scratch.machine.macros.setSymbol("EVERYBODY", Symbol::of(on));
+        package.readPageDefaults();
+        EXPECT_EQ(package.is(Package::Workstation), on);
+        EXPECT_EQ(scratch.machine.run.forAllUsers, on);
+    }
+    package.dialogs = {type, shortcuts};
+    scratch.machine.macros.setSymbol("OFNETWORK", Symbol::of(true));
+    package.readPageDefaults();
+    EXPECT_FALSE(package.is(Package::Workstation)) << "the page asks for it";
+}
+
 TEST_F(Packages, SpaceIsCountedAbove2Gigabytes) {
     package.topComponents = {"A", "B"};
     package.location = scratch.path("opt");
