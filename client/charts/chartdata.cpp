@@ -85,7 +85,7 @@ std::size_t ChartData::measurePlace(int measure) const {
 
 void ChartData::update(const ChartSettings& settings, bool isNested) {
     const bool isExplorer = page_.report().mode() == grid::Mode::Explorer;
-    rows_.setFilter({.withoutSummaries = isExplorer && !kind_.isSingle && !settings.showsRowSummary,
+    rows_.setFilter({.withoutSummaries = isExplorer && !kind_.isSingle && (isNested || !settings.showsRowSummary),
                      .withoutNestedSummaries = isNested,
                      .withoutRanks = settings.hidesRanks && !kind_.isSingle});
     columns_.setFilter({.withoutSummaries = isExplorer && (isNested || !settings.showsColumnSummary),

@@ -24,10 +24,6 @@ std::ptrdiff_t displays(const Scene& scene) {
                                  [](const auto& frame) { return frame->role() == page::Role::Display; });
 }
 
-void addCrosstab(const Scene& scene) {
-    changePage(scene, TextId::UndoAddDisplay, TextId::RedoAddDisplay, [&] { scene.page.add("Crosstab"); });
-}
-
 void deleteDisplay(const Scene& scene) {
     changePage(scene, TextId::UndoDeleteDisplay, TextId::RedoDeleteDisplay,
                [&] { scene.page.remove(*scene.page.active()); });
@@ -103,7 +99,6 @@ ActionState highlightsSubsets(const Scene& scene) {
 }
 
 constexpr Action all[] = {
-    {AddCrosstab, addCrosstab, always},
     {DeleteDisplay, deleteDisplay, canDeleteDisplay},
     {NextDisplay, turnDisplays<true>, canRestack},
     {PreviousDisplay, turnDisplays<false>, canRestack},
