@@ -1,5 +1,5 @@
-// Lays out and paints charts of 1,000 x 12 values on 1,600 x 1,000 pixels, and scrolls them by a page: how long each kind
-// takes, and what part of a frame at 60 a second that is.
+// Lays out and paints charts of 1,000 x 12 values on 1,600 x 1,000 pixels, and scrolls them by a page: how long each
+// kind takes, and what part of a frame at 60 a second that is.
 #include <cmath>
 #include <cstdio>
 
@@ -21,10 +21,10 @@ constexpr double Frame = 1000.0 / 60;  // milliseconds
 
 ChartSpec chart(Shape shape, int groups) {
     const bool hasTwo = shape == Shape::BarsAndLine || shape == Shape::Points;
-    const int series = shape == Shape::Slices ? 1 : hasTwo ? 2 : Series;
+    const int series = hasTwo ? 2 : Series;
     ChartSpec chart{.shape = shape, .groups = groups};
     for (int i = 0; i < series * groups; ++i) chart.figures.push_back(1000 + 900 * std::sin(i * 0.7) + i % 97);
-    for (int i = 0; i < (shape == Shape::Slices || shape == Shape::Points ? groups : series); ++i) {
+    for (int i = 0; i < (shape == Shape::Points ? groups : series); ++i) {
         const page::FigureColor color{formats::palette(0)[static_cast<std::size_t>(i % 16)]};
         chart.series.push_back({.label = "Row " + std::to_string(i), .fill = color, .line = color});
     }
@@ -46,12 +46,15 @@ int main(int count, char** arguments) {
         surface.fill({0, 0, 1600, 1000}, page::Tone::Ground);
         charts::layOut(chart, surface, {0, 0, 1600, 1000}).draw(surface);
     };
-    constexpr std::pair<const char*, Shape> shapes[] = {
-        {"slices", Shape::Slices}, {"clusters", Shape::Bars},             {"stacks", Shape::Stack},
-        {"lines", Shape::Lines},   {"correlation", Shape::BarsAndLine}, {"points", Shape::Points}};
+    constexpr std::pair<const char*, Shape> shapes[] = {{"clusters", Shape::Bars},
+                                                        {"stacks", Shape::Stack},
+                                                        {"lines", Shape::Lines},
+                                                        {"correlation", Shape::BarsAndLine},
+                                                        {"points", Shape::Points}};  // the others never show so many
     for (const auto& [name, shape] : shapes) {
         const ChartSpec whole = chart(shape, Groups), page = chart(shape, 100);
-        const double all = 1000 * bench::medianThreadSeconds([&] { show(whole); }), scrolled = 1000 * bench::medianThreadSeconds([&] { show(page); });
+        const double all = 1000 * bench::medianThreadSeconds([&] { show(whole); }),
+                     scrolled = 1000 * bench::medianThreadSeconds([&] { show(page); });
         std::printf("%-12s %6.1f ms, %.2f of a frame; a page of 100 %6.1f ms, %.2f\n", name, all, all / Frame, scrolled,
                     scrolled / Frame);
     }

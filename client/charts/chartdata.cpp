@@ -93,6 +93,7 @@ void ChartData::update(const ChartSettings& settings, bool isNested) {
                         .withoutRanks = settings.hidesRanks});
     const Versions versions{rows_.axis().version(), columns_.axis().version(), page_.report().cube().line().version(),
                             kind_.isSingle && !isNested ? currentRow() : NoPosition};
+    settings_.scrolling.first = settings.scrolling.first;  // all columns are read already
     isOld_ = isOld_ || versions != versions_ || isNested != isNested_ || !(settings == settings_);
     settings_ = settings;
     isNested_ = isNested;

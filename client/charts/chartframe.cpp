@@ -46,7 +46,8 @@ class ChartDrawing final : public page::Drawing {
 
   private:
     page::Hit hitOf(const Caption& caption) const {
-        if (caption.member.position == NoPosition) return frame_.hitOf(picture_->tiles.front(), {Element::ScaleTitle, 0});
+        if (caption.member.position == NoPosition)
+            return frame_.hitOf(picture_->tiles.front(), {Element::ScaleTitle, 0});
         return {.what = page::Hit::What::Heading,
                 .frame = &frame_,
                 .area = caption.place,

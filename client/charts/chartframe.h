@@ -1,5 +1,5 @@
-// The frame of all kinds of charts. It lays out tiles, each a scene of its own; a plain chart has one, nested charts have
-// one for each group of rows and columns.
+// The frame of all kinds of charts. It lays out tiles, each a scene of its own; a plain chart has one, nested charts
+// have one for each group of rows and columns.
 //
 // A chart is used as a crosstab is: a click selects and makes current, a double-click drills, selected members are
 // dragged out and others dropped on names, and keys do all of that, too.

@@ -137,7 +137,8 @@ bool ChartFrame::editLabel(const std::string& typed) {
     std::optional<Rect> where;
     for (const Tile& tile : window_->tiles) {
         const int group = marks(tile).currentGroup;
-        const Node node = place.axis == AxisId::Columns ? Node{Element::GroupLabel, None, group} : Node{Element::RowTitle};
+        const Node node =
+            place.axis == AxisId::Columns ? Node{Element::GroupLabel, None, group} : Node{Element::RowTitle};
         if (const Rect found = tile.scene.outline(node); !found.isEmpty()) where = found;
     }
     if (!where) where = currentPlace();
@@ -167,7 +168,8 @@ std::string ChartFrame::tip(const Hit& hit) const {
                label(AxisId::Columns, hit.column) + ")";
     if (hit.what == Hit::What::Heading) {
         const bool isColumn = hit.place.axis == AxisId::Columns;
-        const std::string name = report.axis(hit.place.axis).label(report.axis(hit.place.axis).at(hit.place.position, hit.place.level));
+        const std::string name =
+            report.axis(hit.place.axis).label(report.axis(hit.place.axis).at(hit.place.position, hit.place.level));
         const Position row = data_.rows().position(data_.currentRow());
         const bool hasValue = isColumn && kind_.isSingle && row != NoPosition && !isNested();
         return hasValue ? valueAt(row, hit.place.position) + "  (" + name + ")" : name;
@@ -200,7 +202,8 @@ bool ChartFrame::pointer(const page::Pointer& pointer) {
             if (!isScale(pointer.hit)) return handling_.drill(pointer.hit);
             const cube::DimensionLine& line = page().report().cube().line();
             const std::size_t first = measures() > 1 ? line.firstMeasurePlace() : line.activeMeasurePlace();
-            page().host().openDimension(first + static_cast<std::size_t>(pointer.hit.part - ScalePart), pointer.hit.area);
+            page().host().openDimension(first + static_cast<std::size_t>(pointer.hit.part - ScalePart),
+                                        pointer.hit.area);
             return true;
         }
     }
@@ -246,7 +249,8 @@ std::optional<Steps> stepsOf(const page::Key& key, Position page) {
 void ChartFrame::step(AxisId axis, Position by) {
     const grid::AxisView& view = axis == AxisId::Rows ? data_.rows() : data_.columns();
     if (view.count() == 0) return;
-    const Position now = view.index(page().report().current(axis).position);
+    const bool isShown = axis == AxisId::Rows && kind_.isSingle && !isNested();
+    const Position now = isShown ? data_.currentRow() : view.index(page().report().current(axis).position);
     const Position next = now == NoPosition ? 0 : std::clamp(now + by, 0, view.count() - 1);
     page().report().setCurrent({axis, view.position(next), 0});
     // A figure is where both meet.
@@ -260,6 +264,8 @@ bool ChartFrame::key(const page::Key& key) {
     const Position inSight = std::max(scrolling(page::Direction::Across).page, 1);
     if (const std::optional<Steps> steps = stepsOf(key, inSight)) {
         step(steps->axis, steps->by);
+        mustShow_ = true;
+        page().layOutAgain();
         handling_.follow(key);
         return true;
     }
@@ -324,7 +330,8 @@ bool ChartFrame::scrollNear(page::Point point, int close) {
 // ---- Drops
 
 // On a figure or line they go to its row, on names and beside figures to the column. An empty chart begins with them.
-std::vector<page::DropOffer> ChartFrame::offersOn(const Tile& tile, const Node& node, const page::Dragged& dragged) const {
+std::vector<page::DropOffer> ChartFrame::offersOn(const Tile& tile, const Node& node,
+                                                  const page::Dragged& dragged) const {
     const bool isEmpty = tile.rows.empty() || tile.columns.empty();
     const Hit hit = hitOf(tile, node);
     page::DropTarget target{.area = hit.area, .level = tile.place, .mode = page().report().mode()};
@@ -342,7 +349,8 @@ std::vector<page::DropOffer> ChartFrame::offersOn(const Tile& tile, const Node& 
     }
     target.axis = place.axis;
     target.allowed = page().allowed(place, dragged);
-    if (node.element == Element::GroupLabel) target.level = {tile.scene.plot().left, hit.area.top, tile.scene.plot().right, hit.area.bottom};
+    if (node.element == Element::GroupLabel)
+        target.level = {tile.scene.plot().left, hit.area.top, tile.scene.plot().right, hit.area.bottom};
     std::vector<page::DropOffer> offers;
     for (const grid::Insert how : {grid::Insert::Before, grid::Insert::Replace, grid::Insert::After,
                                    grid::Insert::OutsideAll, grid::Insert::InsideAll})
@@ -388,8 +396,9 @@ std::vector<page::DropOffer> ChartFrame::offers(const page::Dragged& dragged) {
     for (const Tile& tile : window_->tiles) {
         if (tile.rows.empty() || tile.columns.empty()) add(tile, {Element::Plot});
         for (int group = 0; group < static_cast<int>(tile.columns.size()); ++group)
-            add(tile, {kind_.shape == Shape::Slices || kind_.shape == Shape::Points ? Element::Figure : Element::GroupLabel,
-                       kind_.shape == Shape::Slices || kind_.shape == Shape::Points ? 0 : None, group});
+            add(tile,
+                {kind_.shape == Shape::Slices || kind_.shape == Shape::Points ? Element::Figure : Element::GroupLabel,
+                 kind_.shape == Shape::Slices || kind_.shape == Shape::Points ? 0 : None, group});
         if (kind_.isSingle) add(tile, {Element::RowTitle});
         for (int series = 0; series < static_cast<int>(tile.rows.size()) && !kind_.isSingle; ++series)
             add(tile, {Element::Figure, series, 0});

@@ -93,7 +93,8 @@ bool canShow(const page::Page& page, const Display& display) {
 bool fits(const page::Page& page, const Display& display) {
     const ChartKind* kind = kindOf(display);
     if (kind == nullptr) return true;
-    const grid::Position rows = page.report().axis(AxisId::Rows).count(), columns = page.report().axis(AxisId::Columns).count();
+    const grid::Position rows = page.report().axis(AxisId::Rows).count(),
+                         columns = page.report().axis(AxisId::Columns).count();
     const int limit = page.chartLimit();
     const int mostColumns = kind->shape == Shape::Points ? std::min(10 * limit, MostPoints) : limit;
     if (columns > mostColumns && !newSettings(kind->kind).scrolling.scrolls) return false;

@@ -1,4 +1,5 @@
-// The displays that a report can have, as menus list them: the crosstab and each kind of chart, flat, with depth or lying.
+// The displays that a report can have, as menus list them: the crosstab and each kind of chart, flat, with depth or
+// lying.
 //
 //     if (canShow(page, display) && fits(page, display)) change(page, *page.active(), display);
 //

@@ -39,7 +39,12 @@ class Nesting {
   public:
     Nesting(const ChartData& data, const page::Surface& surface, Rect room, const page::PagePart& part,
             NestedScroll& scroll)
-        : data_(data), surface_(surface), room_(room), part_(part), scroll_(scroll), rows_(groupsOf(data.rows())),
+        : data_(data),
+          surface_(surface),
+          room_(room),
+          part_(part),
+          scroll_(scroll),
+          rows_(groupsOf(data.rows())),
           columns_(groupsOf(data.columns())) {}
 
     NestedPicture build() {
@@ -93,8 +98,8 @@ class Nesting {
     }
 
     // The groups in sight share the length by their members; one end has room for scale or names besides.
-    static std::vector<int> divide(const std::vector<page::Tile>& groups, int length, int least, int besides, bool isEqual,
-                                   int& first, int& most) {
+    static std::vector<int> divide(const std::vector<page::Tile>& groups, int length, int least, int besides,
+                                   bool isEqual, int& first, int& most) {
         const int count = static_cast<int>(groups.size());
         const int shown = std::clamp((length - besides) / std::max(least, 1), 1, count);
         most = count - shown;

@@ -1,5 +1,5 @@
-// Nested charts: one for the rows of each outer group against the columns of each outer group. All have the same scale, and
-// plots of one size.
+// Nested charts: one for the rows of each outer group against the columns of each outer group. All have the same scale,
+// and plots of one size.
 //
 //     measure |      2024 Q1      |      2024 Q2      |
 //     scale   |  rows of Pens ... |                   |

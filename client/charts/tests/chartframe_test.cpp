@@ -106,18 +106,17 @@ TEST_F(ChartTest, IsUsedAsACrosstabIs) {
 }
 
 TEST_F(ChartTest, LeavesTheSameReportAsACrosstab) {
-    const std::string start = text(), column = labels(AxisId::Columns)[0];
+    const std::string start = text();
     std::vector<std::string> after;
-    for (const char* kind : {"Crosstab", "Stacked", "Pie"}) {
+    for (const char* kind : {"Crosstab", "Stacked", "Clustered"}) {
+        report().cube().line() = cube::DimensionLine(report().cube());  // as at first
         report().fillByDefault();
         page().replace(*page().active(), kind);
         page().layOutAgain();
         settle();
         ASSERT_EQ(text(), start);
-        doubleClick(heading(AxisId::Columns, column));
+        doubleClick(cell(0, 0));
         after.push_back(text());
-        doubleClick(heading(AxisId::Columns, labels(AxisId::Columns).back()));
-        after.back() += text();
     }
     EXPECT_NE(after[0], start);
     EXPECT_EQ(after[1], after[0]);
@@ -125,13 +124,12 @@ TEST_F(ChartTest, LeavesTheSameReportAsACrosstab) {
 }
 
 TEST_F(ChartTest, ShowsOneRowAfterTheOther) {
-    ChartFrame& pie = show("Pie");
-    EXPECT_STREQ(pie.shownOneByOne(), "Display");
-    const std::vector<std::string> columns = labels(AxisId::Columns);
-    const std::string first = page().tip(heading(AxisId::Columns, columns[0]));
+    EXPECT_STREQ(show("SimpleBar").shownOneByOne(), "Display");
+    const std::vector<std::string> rows = labels(AxisId::Rows);
+    heading(AxisId::Rows, rows[0]);
     press(Qt::Key_Down);
-    settle();
-    EXPECT_NE(page().tip(heading(AxisId::Columns, columns[0])), first);
+    heading(AxisId::Rows, rows[1]);
+    EXPECT_EQ(report().current(AxisId::Rows).position, 1);
 }
 
 TEST_F(ChartTest, ScrollsByWholeColumns) {
@@ -176,7 +174,8 @@ TEST_F(ChartTest, KeepsWhatItDoesNotKnow) {
         EXPECT_NE(again.find(part), std::string::npos) << part << " in " << again;
     open(again);
     EXPECT_EQ(saved(), again);
-    open(R"(<View><ChartLayout><CustomColor Idx="99" Value="-7"/><PatternIDs Idx="2" Value="800"/><Pie/></ChartLayout></View>)");
+    open(
+        R"(<View><ChartLayout><CustomColor Idx="99" Value="-7"/><PatternIDs Idx="2" Value="800"/><Pie/></ChartLayout></View>)");
     EXPECT_EQ(page().palette(), page::ChartPalette());
 }
 

@@ -35,8 +35,7 @@ Crosstab::Landing Crosstab::targetOf(const Side& side, const Heading& heading, c
     const grid::Place inner{side.axis, target.place.position, target.innermost};
     const Inserts inside = Inserts(Insert::InsideHere) | Insert::InsideAll;
     target.zones.allowed = page().allowed(target.place, dragged);
-    if (target.innermost < heading.level)
-        target.zones.allowed |= page().allowed(inner, dragged) & inside;
+    if (target.innermost < heading.level) target.zones.allowed |= page().allowed(inner, dragged) & inside;
     return target;
 }
 

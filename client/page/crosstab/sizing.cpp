@@ -84,7 +84,7 @@ void Crosstab::setExtent(const Hit& edge, const std::vector<MemberRef>& members,
 std::optional<int> Crosstab::draggedExtent(const MemberRef& member) const {
     if (sizing_ == nullptr || sizing_->extent == NoExtent) return std::nullopt;
     return std::ranges::find(sizing_->members, member) == sizing_->members.end() ? std::nullopt
-                                                                                   : std::optional(sizing_->extent);
+                                                                                 : std::optional(sizing_->extent);
 }
 
 grid::Span Crosstab::draggedIn(AxisId axis) const {

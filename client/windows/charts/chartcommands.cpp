@@ -39,7 +39,8 @@ void changePage(const Scene& scene, TextId undo, TextId redo, Edit&& edit) {
 // Asks before only a part of the report would be seen.
 bool isWanted(const Scene& scene, const charts::Display& display) {
     if (charts::fits(scene.page, display) || !report::Preferences::read().asksAboutLargeCharts) return true;
-    return desktop::ask({.text = std::string(support::text(TextId::ChartShowsOnlyPart)), .buttons = {"&Yes", "&No"}}) == 0;
+    return desktop::ask({.text = std::string(support::text(TextId::ChartShowsOnlyPart)), .buttons = {"&Yes", "&No"}}) ==
+           0;
 }
 
 // ---- Displays
@@ -123,12 +124,12 @@ constexpr desktop::Command otherCommands[] = {
     {BarsMenu, "3-D &Bars"},
     {ShowNestedCharts, "Nested C&harts", "Shows a chart for each group of rows and columns.\nNested charts", "",
      "nested-charts"},
-    {MakeBarsTransparent, "&Make bars transparent", "Lets others be seen through the selected bars.\nMake bars transparent",
-     "", "bars-transparent"},
+    {MakeBarsTransparent, "&Make bars transparent",
+     "Lets others be seen through the selected bars.\nMake bars transparent", "", "bars-transparent"},
     {MakeBarsOpaque, "Make bars &opaque", "Lets nothing be seen through the selected bars.\nMake bars opaque", "",
      "bars-opaque"},
-    {RemoveTransparency, "&Remove all transparency", "Lets nothing be seen through any bar.\nRemove all transparency", "",
-     "bars-all-opaque"},
+    {RemoveTransparency, "&Remove all transparency", "Lets nothing be seen through any bar.\nRemove all transparency",
+     "", "bars-all-opaque"},
 };
 
 }  // namespace

@@ -59,13 +59,11 @@ int scrollValue(std::int64_t place) {
 
 }  // namespace
 
-ReportView::ReportView(report::Report& report, const Wishes& wishes)
-    : report_(report), page_(report.grid(), *this) {
+ReportView::ReportView(report::Report& report, const Wishes& wishes) : report_(report), page_(report.grid(), *this) {
     page_.setNewCrosstabs(wishes.crosstab);
     page_.setChartLimit(wishes.chartLimit);
-    page_.setFirstDisplay([first = wishes.firstDisplay](page::Page& page) {
-        charts::add(page, charts::displayOf(first));
-    });
+    page_.setFirstDisplay(
+        [first = wishes.firstDisplay](page::Page& page) { charts::add(page, charts::displayOf(first)); });
     setObjectName("report");
     setFrameShape(QFrame::NoFrame);
     viewport()->setMouseTracking(true);
@@ -328,7 +326,9 @@ void ReportView::openDimension(std::size_t place, page::Rect where) {
                   .cube = cube,
                   .dimension = cube.line().dimension(place),
                   .place = place},
-                 [this, place](const cube::Category& chosen) { actions::showOnLine({report_, page_}, place, chosen); });
+                 [this, place](const cube::Category& chosen) {
+                     actions::showOnLine({report_, page_}, place, chosen);
+                 });
 }
 
 void ReportView::editLabel(page::Rect place, const std::string& label, bool isBegun,
