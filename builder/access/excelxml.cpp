@@ -20,13 +20,32 @@ namespace tables {
 namespace {
 
 constexpr std::uint32_t MostRows = 1 << 20, MostColumns = 1 << 14;
-constexpr std::size_t MostCells = 50'000'000;  // with the empty ones before others in their row
+
+// What somebody has filled shrinks to a tenth when it is packed, hardly ever to a hundredth. A few kilobytes can unpack
+// to far more than any memory holds.
+constexpr gsf_off_t AlwaysUnpacked = 256 << 20, MostTimesPacked = 200;
+constexpr std::size_t MostMemory = 3'000'000'000;  // of all cells
+constexpr gsf_off_t LongestTag = 1 << 20;          // the parser reads an unfinished one again with each block
 
 struct Release {
     void operator()(void* object) const { g_object_unref(object); }
 };
 template <class Object>
 using Held = std::unique_ptr<Object, Release>;
+
+struct Archive {
+    explicit Archive(std::string_view file)
+        : bytes(gsf_input_memory_new(reinterpret_cast<const guint8*>(file.data()), static_cast<gsf_off_t>(file.size()),
+                                     false)),
+          files(gsf_infile_zip_new(bytes.get(), nullptr)),
+          room(AlwaysUnpacked + static_cast<gsf_off_t>(file.size()) * MostTimesPacked) {}
+
+    Held<GsfInput> bytes;
+    Held<GsfInfile> files;
+    gsf_off_t room;  // what parts may still unpack to
+    std::size_t memory = MostMemory;
+    bool isTooLarge = false;
+};
 
 // Names come with prefixes, which each program chooses for itself.
 std::string_view withoutPrefix(std::string_view name) {
@@ -52,9 +71,9 @@ class Part {
   public:
     virtual ~Part() = default;
 
-    // False when it isn't there, is damaged, or had enough.
-    bool read(GsfInfile& archive, const std::string& path) {
-        Held<GsfInput> input(GSF_INPUT(g_object_ref(&archive)));
+    // False when it isn't there, is damaged, or had enough; and when it is too large, which the archive knows then.
+    bool read(Archive& archive, const std::string& path) {
+        Held<GsfInput> input(GSF_INPUT(g_object_ref(archive.files.get())));
         for (std::size_t begin = 0; input && begin <= path.size();) {
             const std::size_t end = std::min(path.find('/', begin), path.size());
             if (!GSF_IS_INFILE(input.get())) return false;
@@ -62,7 +81,11 @@ class Part {
                 input.reset(gsf_infile_child_by_name(GSF_INFILE(input.get()), path.substr(begin, end - begin).c_str()));
             begin = end + 1;
         }
-        return input && parse(*input);
+        if (!input) return false;
+        const gsf_off_t size = gsf_input_size(input.get());
+        archive.isTooLarge = archive.isTooLarge || size > archive.room;
+        archive.room -= size;
+        return !archive.isTooLarge && parse(*input);
     }
 
   protected:
@@ -96,7 +119,8 @@ class Part {
         while (const gsf_off_t rest = gsf_input_remaining(&input)) {
             const auto size = static_cast<std::size_t>(std::min(rest, Block));
             const guint8* bytes = gsf_input_read(&input, size, nullptr);
-            if (!bytes || !XML_Parse(parser_, reinterpret_cast<const char*>(bytes), static_cast<int>(size), false))
+            if (!bytes || !XML_Parse(parser_, reinterpret_cast<const char*>(bytes), static_cast<int>(size), false) ||
+                gsf_input_tell(&input) - XML_GetCurrentByteIndex(parser_) > LongestTag)
                 return false;
         }
         return XML_Parse(parser_, nullptr, 0, true) == XML_STATUS_OK;
@@ -184,15 +208,15 @@ class Texts : public Part {
 // Ends at the first cell that makes no sense, such as one whose text is missing.
 class Cells : public Part {
   public:
-    Cells(Sheet& sheet, const Styles& styles, const Texts& texts, bool isFrom1904, std::size_t& room)
-        : sheet_(sheet), styles_(styles), texts_(texts), isFrom1904_(isFrom1904), room_(room) {}
+    Cells(Sheet& sheet, const Styles& styles, const Texts& texts, bool isFrom1904, Archive& archive)
+        : sheet_(sheet), styles_(styles), texts_(texts), isFrom1904_(isFrom1904), archive_(archive) {}
 
   private:
     void begin(std::string_view element, const Attributes& attributes) override {
         if (element == "row") {
             const std::uint32_t number = attributes.number("r");
             row_ = number > 0 ? number - 1 : row_ + 1;
-            column_ = 0, widest_ = 0;
+            column_ = 0;
         }
         if (element != "c") return;
         if (const std::string_view place = attributes["r"]; !place.empty()) column_ = columnOf(place);
@@ -203,13 +227,13 @@ class Cells : public Part {
     void end(std::string_view element, std::string& text) override {
         if (element == "v" || element == "t") held_ += text;
         if (element != "c") return;
-        if (column_ >= widest_) {
-            const std::size_t taken = column_ + 1 - widest_;
-            if (taken > room_) return stop();
-            room_ -= taken;
-            widest_ = column_ + 1;
-        }
-        sheet_.set(row_, column_++, value());
+        Value value = this->value();
+        const auto* const words = std::get_if<std::string>(&value);
+        const std::size_t size = isNull(value) ? 0 : sizeof(Sheet::Cell) + (words ? words->size() : 0);
+        archive_.isTooLarge = size > archive_.memory;
+        if (archive_.isTooLarge) return stop();
+        archive_.memory -= size;
+        sheet_.set(row_, column_++, std::move(value));
     }
 
     static std::uint32_t columnOf(std::string_view place) {
@@ -248,8 +272,8 @@ class Cells : public Part {
     const Styles& styles_;
     const Texts& texts_;
     const bool isFrom1904_;
-    std::size_t& room_;
-    std::uint32_t row_ = 0xFFFFFFFF, column_ = 0, widest_ = 0, style_ = 0;
+    Archive& archive_;
+    std::uint32_t row_ = 0xFFFFFFFF, column_ = 0, style_ = 0;
     std::string kind_, held_;
 };
 
@@ -271,26 +295,29 @@ std::optional<Range> rangeOf(const Contents::Entry& entry, const std::vector<She
 }  // namespace
 
 FileResult openExcelXml(std::string_view file) {
-    const Held<GsfInput> input(
-        gsf_input_memory_new(reinterpret_cast<const guint8*>(file.data()), static_cast<gsf_off_t>(file.size()), false));
-    const Held<GsfInfile> archive(gsf_infile_zip_new(input.get(), nullptr));
+    Archive archive(file);
+    const auto failed = [&archive](const std::string& text) {
+        return platform::fail(archive.isTooLarge
+                                  ? "It holds more than fits into memory. If that is right, save its sheets as CSV."
+                                  : text);
+    };
     Contents contents;
     Relationships parts;
-    if (!archive || !contents.read(*archive, "xl/workbook.xml") || !parts.read(*archive, "xl/_rels/workbook.xml.rels"))
-        return platform::fail(std::string("It is no workbook of Excel. Save it as .xlsx, .xls or CSV."));
+    if (!archive.files || !contents.read(archive, "xl/workbook.xml") ||
+        !parts.read(archive, "xl/_rels/workbook.xml.rels"))
+        return failed("It is no workbook of Excel. Save it as .xlsx, .xls or CSV.");
     Styles styles;
     Texts texts;
     // Not every workbook has them. Cells that need what is missing or damaged are refused.
-    if (!styles.read(*archive, "xl/styles.xml")) styles.all.clear();
-    if (!texts.read(*archive, "xl/sharedStrings.xml")) texts.all.clear();
+    if (!styles.read(archive, "xl/styles.xml")) styles.all.clear();
+    if (!texts.read(archive, "xl/sharedStrings.xml")) texts.all.clear();
     Workbook workbook;
-    std::size_t room = MostCells;
     for (const Contents::Entry& entry : contents.sheets) {
         Sheet& sheet = workbook.sheets.emplace_back(entry.name, MostRows, MostColumns);
         const auto path = parts.targets.find(entry.text);
         if (path == parts.targets.end() || path->second.find("worksheets/") == std::string::npos) continue;  // a chart
-        if (!Cells(sheet, styles, texts, contents.isFrom1904, room).read(*archive, path->second))
-            return platform::fail("Sheet \"" + entry.name + "\" can't be read.");
+        if (!Cells(sheet, styles, texts, contents.isFrom1904, archive).read(archive, path->second))
+            return failed("Sheet \"" + entry.name + "\" can't be read.");
     }
     for (const Contents::Entry& entry : contents.ranges)
         if (auto range = rangeOf(entry, workbook.sheets)) workbook.ranges.push_back(std::move(*range));

@@ -201,12 +201,13 @@ class LotusReader {
         }
     }
     void showDates() {
-        for (const auto& [place, formats] : formats_)
-            for (std::uint32_t column = 0; column < formats.size() && place.first < workbook_.sheets.size(); ++column)
-                if (isDateFormat(formats[column])) {
-                    Sheet& sheet = workbook_.sheets[place.first];
-                    sheet.set(place.second, column, dated(sheet.cell(place.second, column), formats[column]));
-                }
+        for (std::size_t index = 0; index < workbook_.sheets.size(); ++index)
+            workbook_.sheets[index].forEach([&](Sheet::Cell& cell) {
+                const auto formats = formats_.find({index, cell.row});
+                if (formats == formats_.end() || cell.column >= formats->second.size()) return;
+                const std::uint8_t format = formats->second[cell.column];
+                if (isDateFormat(format)) cell.value = dated(cell.value, format);
+            });
     }
 
     void addRange(Range range) {

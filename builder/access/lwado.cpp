@@ -145,6 +145,10 @@ std::int32_t MoveToNextDAORecordRow(LwAdoDriver* driver, std::int32_t* status) {
     return Ok;
 }
 
+std::int32_t GetFilledFieldCount(LwAdoDriver* driver) {
+    return driver->rows() ? static_cast<std::int32_t>(driver->rows()->filled()) : Failed;
+}
+
 std::int32_t GetRecordsetFieldAsciiValue(LwAdoDriver* driver, char* buffer, std::int32_t size, std::int32_t field,
                                          std::int32_t* truncated) {
     const Value value = fieldOf(driver, field);

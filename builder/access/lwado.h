@@ -67,6 +67,8 @@ std::int32_t GetTableFieldName(LwAdoDriver* driver, char* name, std::int32_t fie
 
 // -1 at the end. `status` is RowFailed when the row can't be read.
 std::int32_t MoveToNextDAORecordRow(LwAdoDriver* driver, std::int32_t* status);
+// Fields of the current row; those behind them are null.
+std::int32_t GetFilledFieldCount(LwAdoDriver* driver);
 
 // -1 for null. `truncated` is set to 1 when the text doesn't fit.
 std::int32_t GetRecordsetFieldAsciiValue(LwAdoDriver* driver, char* buffer, std::int32_t size, std::int32_t field,

@@ -43,9 +43,10 @@ class TableRows {
   public:
     virtual ~TableRows() = default;
     const std::vector<std::string>& fields() const { return fields_; }
-    virtual Result<bool> next() = 0;                        // false: the end
-    virtual Value value(std::size_t field) = 0;             // of the current row
-    virtual Result<bool> hasSeveralRows() { return true; }  // spreadsheets know
+    virtual Result<bool> next() = 0;                         // false: the end
+    virtual Value value(std::size_t field) = 0;              // of the current row
+    virtual std::size_t filled() { return fields_.size(); }  // so many; those behind are null in the current row
+    virtual Result<bool> hasSeveralRows() { return true; }   // spreadsheets know
 
   protected:
     std::vector<std::string> fields_;

@@ -13,17 +13,43 @@ Date dateOfCell(std::int64_t day) {
     return dateOfDay(day - DayOf1970 + (day < DayThatNeverWas ? 1 : 0));
 }
 
-const Value& Sheet::cell(std::uint32_t row, std::uint32_t column) const {
-    static const Value Nothing;
-    return row < rows_.size() && column < rows_[row].size() ? rows_[row][column] : Nothing;
+namespace {
+
+std::pair<std::uint32_t, std::uint32_t> placeOf(const Sheet::Cell& cell) {
+    return {cell.row, cell.column};
 }
+
+}  // namespace
 
 void Sheet::set(std::uint32_t row, std::uint32_t column, Value value) {
     if (row >= mostRows_ || column >= mostColumns_ || isNull(value)) return;
-    if (row >= rows_.size()) rows_.resize(row + 1);
-    if (column >= rows_[row].size()) rows_[row].resize(column + 1);
-    rows_[row][column] = std::move(value);
+    isSettled_ = isSettled_ && (cells_.empty() || placeOf(cells_.back()) < std::pair(row, column));
+    cells_.push_back({row, column, std::move(value)});
+    rows_ = std::max(rows_, row + 1);
     columns_ = std::max(columns_, column + 1);
+}
+
+void Sheet::settle() {
+    if (std::exchange(isSettled_, true)) return;
+    std::ranges::stable_sort(cells_, {}, placeOf);
+    const auto kept = std::unique(cells_.rbegin(), cells_.rend(),
+                                  [](const Cell& a, const Cell& b) { return placeOf(a) == placeOf(b); });
+    cells_.erase(cells_.begin(), kept.base());
+}
+
+Sheet::Row Sheet::row(std::uint32_t row) const {
+    return std::ranges::equal_range(cells_, row, {}, &Cell::row);
+}
+
+const Value& Sheet::in(Row row, std::uint32_t column) {
+    static const Value Nothing;
+    if (row.empty() || column < row.front().column) return Nothing;
+    // Most rows have no gaps.
+    const std::size_t place = column - row.front().column;
+    if (place < row.size() && row[static_cast<std::ptrdiff_t>(place)].column == column)
+        return row[static_cast<std::ptrdiff_t>(place)].value;
+    const auto cell = std::ranges::lower_bound(row, column, {}, &Cell::column);
+    return cell != row.end() && cell->column == column ? cell->value : Nothing;
 }
 
 namespace {
@@ -72,11 +98,8 @@ std::string cellsBelowTitles(const Sheet& sheet) {
     };
     std::vector<Filled> rows(std::min(sheet.rows(), MostTitles));
     for (std::uint32_t row = 0; row < rows.size(); ++row)
-        for (std::uint32_t column = 0; column < sheet.columns(); ++column) {
-            if (isNull(sheet.cell(row, column))) continue;
-            if (rows[row].count++ == 0) rows[row].first = column;
-            rows[row].last = column;
-        }
+        if (const Sheet::Row cells = sheet.row(row); !cells.empty())
+            rows[row] = {static_cast<std::uint32_t>(cells.size()), cells.front().column, cells.back().column};
     const std::uint32_t most = std::ranges::max_element(rows, {}, &Filled::count)->count;
     const auto heading = std::ranges::find_if(rows, [most](const Filled& row) { return 2 * row.count > most; });
     if (heading == rows.begin() || heading == rows.end()) return {};
@@ -95,22 +118,27 @@ class SheetTable : public TableRows {
 
     Result<bool> next() override {
         if (row_ > range_.lastRow) return false;
-        current_ = row_++;
+        current_ = sheet_.row(row_++);
         return true;
     }
     // In a column with several kinds of cells each is what it is: a number that became a text would be read by the
     // source's separators, 12.5 as 125.
     Value value(std::size_t field) override {
-        return sheet_.cell(current_, range_.firstColumn + static_cast<std::uint32_t>(field));
+        return Sheet::in(current_, range_.firstColumn + static_cast<std::uint32_t>(field));
+    }
+    std::size_t filled() override {
+        const std::uint32_t end = current_.empty() ? 0 : std::min(current_.back().column, range_.lastColumn) + 1;
+        return std::max(end, range_.firstColumn) - range_.firstColumn;
     }
     Result<bool> hasSeveralRows() override { return range_.lastRow > range_.firstRow; }
 
   private:
     void readFields(Headings headings) {
         std::set<std::string> known;
+        const Sheet::Row first = sheet_.row(row_);
         for (std::uint32_t column = range_.firstColumn; column <= range_.lastColumn; ++column) {
             const std::string number = std::to_string(column - range_.firstColumn + 1);
-            std::string name = headings == Headings::InFile ? textOf(sheet_.cell(row_, column)) : std::string();
+            std::string name = headings == Headings::InFile ? textOf(Sheet::in(first, column)) : std::string();
             if (name.empty()) name = "F" + number;
             if (!known.insert(name).second) known.insert(name += number);
             fields_.push_back(std::move(name));
@@ -121,7 +149,8 @@ class SheetTable : public TableRows {
     std::shared_ptr<const Workbook> workbook_;
     const Sheet& sheet_;
     Range range_;
-    std::uint32_t row_, current_ = 0;
+    std::uint32_t row_;
+    Sheet::Row current_;
 };
 
 class Tables : public TableFile {
@@ -186,6 +215,7 @@ std::optional<Range> cellsOf(std::size_t sheet, std::string_view cells) {
 }
 
 std::unique_ptr<TableFile> tablesOf(Workbook workbook) {
+    for (Sheet& sheet : workbook.sheets) sheet.settle();
     return std::make_unique<Tables>(std::move(workbook));
 }
 

@@ -5,7 +5,9 @@
 // it is.
 #pragma once
 
+#include <deque>
 #include <optional>
+#include <ranges>
 
 #include "builder/access/tablefile.h"
 
@@ -20,23 +22,39 @@ struct Range {
     std::uint32_t firstRow = 0, firstColumn = 0, lastRow = 0, lastColumn = 0;
 };
 
+// Holds only the cells that are there: one in the last row and column takes no more room than one at the top.
 class Sheet {
   public:
+    struct Cell {
+        std::uint32_t row, column;
+        Value value;
+    };
+    using Row = std::ranges::subrange<std::deque<Cell>::const_iterator>;
+
     explicit Sheet(std::string name, std::uint32_t mostRows = 65536, std::uint32_t mostColumns = 256)
         : name_(std::move(name)), mostRows_(mostRows), mostColumns_(mostColumns) {}
 
     const std::string& name() const { return name_; }
-    std::uint32_t rows() const { return static_cast<std::uint32_t>(rows_.size()); }
+    std::uint32_t rows() const { return rows_; }
     std::uint32_t columns() const { return columns_; }
-    const Value& cell(std::uint32_t row, std::uint32_t column) const;
-    // Cells outside the bounds of the format are left out.
+
+    // Cells come in any order, the last one for a place counts. Those outside the bounds of the format are left out.
     void set(std::uint32_t row, std::uint32_t column, Value value);
+    // To be called once all cells are set; what follows wants it.
+    void settle();
+    Row row(std::uint32_t row) const;
+    static const Value& in(Row row, std::uint32_t column);
+    // Changes each cell's value.
+    void forEach(const auto& change) {
+        for (Cell& cell : cells_) change(cell);
+    }
 
   private:
     std::string name_;
     std::uint32_t mostRows_, mostColumns_;
-    std::vector<std::vector<Value>> rows_;
-    std::uint32_t columns_ = 0;
+    std::deque<Cell> cells_;
+    bool isSettled_ = true;
+    std::uint32_t rows_ = 0, columns_ = 0;
 };
 
 struct Workbook {

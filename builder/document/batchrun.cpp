@@ -1,5 +1,7 @@
 #include "builder/document/batchrun.h"
 
+#include <atomic>
+#include <csignal>
 #include <cstdio>
 
 #include "builder/document/document.h"
@@ -12,7 +14,23 @@ void print(std::string_view text) {
     std::fprintf(stderr, "loomwright: %.*s\n", static_cast<int>(text.size()), text.data());
 }
 
+// SIGTERM and Ctrl+C end a run as a user would, so that databases hear of it, too. A second one kills.
+std::atomic<bool>& isAskedToEnd() {
+    static std::atomic<bool> asked;
+    return asked;
+}
+void hearRequestsToEnd() {
+    isAskedToEnd() = false;
+    struct sigaction request {};
+    request.sa_handler = [](int) { isAskedToEnd() = true; };
+    request.sa_flags = static_cast<int>(SA_RESETHAND | SA_RESTART);
+    for (const int signal : {SIGTERM, SIGINT}) ::sigaction(signal, &request, nullptr);
+}
+
 class BatchHost : public UnattendedHost {
+    Proceed progress(const Progress& now) override {
+        return isAskedToEnd() && !now.incrementalCube ? Proceed::StopAndUndo : Proceed::GoOn;
+    }
     Answer show(const Message& message) override {
         print(message.text);
         for (const std::string& line : message.details) print(line);
@@ -29,7 +47,7 @@ class BatchRun {
             print(
                 "A program that was killed left changes of this model, which stay unused: take them up with -p, or "
                 "drop them with -i.");
-        if (!step([&] { document_.open(line_.file, line_.workCopy); })) return false;
+        if (!step([&] { document_.open(line_.file, line_.workCopy, {}, line_.save); })) return false;
         // Without its passwords and its period a build would be a wrong one.
         for (const platform::ClearText& entry : line_.signOns)
             if (!step([&] { document_.signOn(entry.view()); })) return false;
@@ -38,10 +56,12 @@ class BatchRun {
 
         bool succeeded = true;
         const auto also = [&](bool wanted, auto action) {
-            if (wanted && !step(action)) succeeded = false;
+            if (wanted && (isAskedToEnd() || !step(action))) succeeded = false;
         };
-        also(line_.createCubes,
-             [&] { return document_.createCubes().incompleteCubes == 0 && host_.renamedCube().empty(); });
+        also(line_.createCubes, [&] {
+            return document_.createCubes({.isSavedNext = line_.save}).incompleteCubes == 0 &&
+                   host_.renamedCube().empty();
+        });
         also(line_.generateCategories, [&] { document_.generateCategories(); });
         also(line_.updateCubes, [&] { document_.updateCubes(); });
         for (const std::string& cube : line_.partitionCubes) step([&] { logPartitions(document_.model(), cube); });
@@ -79,6 +99,7 @@ int runBatch(const CommandLine& line) {
         print("A run without a window needs the name of a model.");
         return 1;
     }
+    hearRequestsToEnd();
     try {
         return BatchRun(line).run() ? 0 : 1;
     } catch (const std::exception& error) {  // the engine couldn't start

@@ -10,6 +10,7 @@
 #include "builder/language/strings.h"
 #include "platform/paths/paths.h"
 #include "platform/settings/settings.h"
+#include "platform/text/separators.h"
 #include "platform/text/text.h"
 
 namespace language {
@@ -29,7 +30,7 @@ const Row Table[] = {
     {MessageId::KeyMdcDebugOn, Private, 0},
     {MessageId::KeyCubeSaveDirectory, Saved, ""},
     {MessageId::KeyLoggingFrequency, Saved, -1},
-    {MessageId::KeyCenturyBreak, Private, 20},
+    {MessageId::KeyCenturyBreak, Private, 50},
     {MessageId::KeyDataWorkDirectory, Saved, ""},
     {MessageId::KeyModelWorkDirectory, Saved, ""},
     {MessageId::KeyWindowsSortRule, Saved, 0},
@@ -344,8 +345,7 @@ bool LwUiPreferences::OverridePreference(MessageId id, std::string_view value, P
 }
 
 char LwUiPreferences::first(MessageId id) {
-    const std::string text = (*this)[id].text();
-    return text.empty() ? '\0' : text[0];
+    return platform::plainSign((*this)[id].text()).sign;
 }
 
 int LwUiPreferences::GetYMDformat() {

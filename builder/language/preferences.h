@@ -61,7 +61,7 @@ struct PrefStruct {
     std::string logFileDirectory;
     int logFileAppend = 0;
     int cubeWriterTrace = 0, dataTrace = 0, modelTextTrace = 0, modelTextVerbose = 0, serverTextVerbose = 0;
-    int workFileTrace = 0, uniqueIdOutput = 1, warningLevel = 0, centuryBreak = 20;
+    int workFileTrace = 0, uniqueIdOutput = 1, warningLevel = 0, centuryBreak = 50;
     int orderCategoriesByDefault = 0;
     int workCount = 0;
     std::string dumpCsvPath;

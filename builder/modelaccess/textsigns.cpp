@@ -10,6 +10,7 @@
 #include "builder/engine/session/paths.h"
 #include "builder/engine/sources/desktopreader.h"
 #include "builder/engine/sources/read/reader.h"
+#include "builder/engine/sources/read/sourcefile.h"
 #include "platform/paths/paths.h"
 #include "platform/text/text.h"
 
@@ -109,17 +110,31 @@ bool isNumber(std::string_view text, const TextSigns& signs) {
 // The preferred ones, unless texts plainly have others.
 TextSigns signsIn(const engine::SourceSpec& spec, const TextSigns& preferred) {
     constexpr std::size_t Rows = 100;
-    TextSigns other = preferred;
-    other.decimal = preferred.decimal == ',' ? '.' : ',';
-    other.thousands = preferred.decimal;
-    bool found = false;
-    for (const Row& row : firstRows(spec, Rows))
-        for (const std::string& text : row) {
-            const bool usual = isNumber(text, preferred), turned = isNumber(text, other);
-            if (usual && !turned) return preferred;
-            found |= turned && !usual;
-        }
-    return found ? other : preferred;
+    std::vector<std::string> texts;
+    for (Row& row : firstRows(spec, Rows)) std::ranges::move(row, std::back_inserter(texts));
+
+    // Each sign before the decimals with all that can part thousands beside it.
+    const auto with = [&preferred](char decimal, char thousands) {
+        std::vector<TextSigns> all(3, preferred);
+        for (TextSigns& signs : all) signs.decimal = decimal;
+        all[0].thousands = thousands;
+        all[1].thousands = ' ';
+        all[2].thousands = '\'';
+        return all;
+    };
+    const std::vector<TextSigns> usual = with(preferred.decimal, preferred.thousands),
+                                 turned = with(preferred.decimal == ',' ? '.' : ',', preferred.decimal);
+    const auto readBy = [](const std::string& text, const std::vector<TextSigns>& all) {
+        return std::ranges::any_of(all, [&text](const TextSigns& signs) { return isNumber(text, signs); });
+    };
+    const auto readOnlyBy = [&](const std::vector<TextSigns>& one, const std::vector<TextSigns>& other) {
+        return std::ranges::any_of(texts,
+                                   [&](const std::string& text) { return readBy(text, one) && !readBy(text, other); });
+    };
+    const auto& found = readOnlyBy(turned, usual) && !readOnlyBy(usual, turned) ? turned : usual;
+    return std::ranges::max(found, {}, [&texts](const TextSigns& signs) {
+        return std::ranges::count_if(texts, [&signs](const std::string& text) { return isNumber(text, signs); });
+    });
 }
 
 }  // namespace
@@ -143,6 +158,10 @@ SourceType sourceTypeOf(const std::string& path) {
 
 bool isPlainText(const std::string& path) {
     return beginningOf(path).find('\0') == std::string::npos;
+}
+
+bool isWideText(const std::string& path) {
+    return engine::isUtf16(beginningOf(path));
 }
 
 std::string titlesBelow(const std::string& path, char separator) {

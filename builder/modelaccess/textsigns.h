@@ -26,6 +26,7 @@ struct TextSigns {
 
 // False: the file holds something else, or UTF-16, and would be read as nonsense.
 bool isPlainText(const std::string& path);
+bool isWideText(const std::string& path);  // UTF-16
 
 // `preferred`, unless the first rows of the file plainly have others. One that can't be read has the preferred ones.
 TextSigns signsFor(const std::string& path, TextSigns preferred);

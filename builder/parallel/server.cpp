@@ -1,6 +1,7 @@
 #include "builder/parallel/server.h"
 
 #include <algorithm>
+#include <csignal>
 
 #include "builder/engine/expr/calc/dates.h"
 #include "builder/engine/sources/read/columnlist.h"
@@ -116,6 +117,17 @@ Server::Next Server::quit() {
 
 // ---- The source
 
+namespace {
+
+// main() leaves the request waiting until what is served now has ended.
+bool isAskedToEnd() {
+    sigset_t pending;
+    sigpending(&pending);
+    return sigismember(&pending, SIGTERM);
+}
+
+}  // namespace
+
 Server::Next Server::openSource() {
     SourceSpec spec;
     spec.kind = request_.kind;
@@ -130,6 +142,11 @@ Server::Next Server::openSource() {
     spec.arrayStartMonth = static_cast<unsigned>(std::clamp(request_.arrayStartMonth, 1, 12));
     spec.connections = connections_;
     spec.tell = [this](const std::string& text) { messages_.add(text); };
+    spec.wait = [this](const std::function<bool()>& isReady) {
+        while (!isReady())
+            if (pipe_.isAbandoned() || isAskedToEnd()) return false;
+        return true;
+    };
     spec.isolationLevel = request_.isolationLevel;
     Texts texts(extra_);
     spec.sql = texts.next();

@@ -1,6 +1,7 @@
 #include "client/cube/cube.h"
 
 #include <algorithm>
+#include <chrono>
 #include <filesystem>
 
 #include "client/cube/state.h"
@@ -29,13 +30,14 @@ std::string fingerprintOf(const Opened& opened, std::string_view title) {
     return text + platform::toLower(title);
 }
 
+constexpr QmdsId CubeItself = 1;
+
 std::int64_t whenWritten(const Source& source) {
     std::error_code error;
     const auto time = std::filesystem::last_write_time(source.path(), error);
     return error ? 0 : std::int64_t{time.time_since_epoch().count()};
 }
 
-// Then another user may not see the categories of ids that this one got.
 bool hasClasses(QmdsConnection number) {
     std::uint16_t count = 0;
     return qmdsGetClassList(number, nullptr, 0, &count) == qmds::StatusOk && count > 0;
@@ -56,7 +58,8 @@ void Cube::open(const DataServer& server, const OpenRequest& request) {
     CubeHost& host = request.host != nullptr ? *request.host : withoutUser();
     state_ = std::make_shared<State>(cube::open(server, request, host));
     State& state = *state_;
-    if (!hasClasses(state.opened.connection->number())) state.written = whenWritten(state.opened.source);
+    state.hasClasses = hasClasses(state.opened.connection->number());
+    state.written = whenWritten(state.opened.source);
     for (const QmdsDimension& each : state.opened.dimensions) state.dimensions.emplace_back(*this, each.id);
     for (const QmdsLevel& each : state.opened.levels) state.levels.emplace_back(*this, each.id);
     for (const QmdsMeasure& each : state.opened.measures) state.measures.emplace_back(*this, each.id);
@@ -65,8 +68,7 @@ void Cube::open(const DataServer& server, const OpenRequest& request) {
         if (const Currency currency(*this, each.id);
             std::ranges::find(state.currencies, currency) == state.currencies.end())
             state.currencies.push_back(currency);
-    constexpr QmdsId cubeItself = 1;
-    state.title = state.cache.text(cubeItself, qmds::TextKind::Label);
+    state.title = state.cache.text(CubeItself, qmds::TextKind::Label);
     if (state.title.empty()) state.title = state.opened.source.key();
     state.fingerprint = fingerprintOf(state.opened, state.title);
     state.line.emplace(*this);
@@ -92,11 +94,25 @@ void Cube::goBack(const Earlier& earlier) {
 const std::string& Cube::title() const {
     return state_->title;
 }
+std::string Cube::description() const {
+    return std::string(state_->cache.text(CubeItself, qmds::TextKind::Description));
+}
+std::optional<std::time_t> Cube::written() const {
+    if (state_->written == 0) return std::nullopt;
+    using Clock = std::chrono::file_clock;
+    return std::chrono::system_clock::to_time_t(Clock::to_sys(Clock::time_point(Clock::duration(state_->written))));
+}
+Category Cube::currentPeriod() const {
+    return {*this, state_->opened.info.currentPeriod};
+}
 const Source& Cube::source() const {
     return state_->opened.source;
 }
 QmdsConnection Cube::connection() const {
     return state_->connection.number();
+}
+void Cube::keepConnection() {
+    state_->opened.connection->staysOpen = true;
 }
 const Abilities& Cube::abilities() const {
     return state_->opened.abilities;
@@ -105,7 +121,7 @@ const std::string& Cube::fingerprint() const {
     return state_->fingerprint;
 }
 std::string Cube::idsMark() const {
-    const bool isKnown = state_->written != 0 && !state_->hasAdded;
+    const bool isKnown = state_->written != 0 && !state_->hasClasses && !state_->hasAdded;
     return isKnown ? state_->fingerprint + ' ' + std::to_string(state_->written) : std::string();
 }
 DimensionLine& Cube::line() {

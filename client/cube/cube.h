@@ -12,6 +12,7 @@
 #pragma once
 
 #include <array>
+#include <ctime>
 #include <memory>
 #include <optional>
 #include <span>
@@ -149,9 +150,13 @@ class Cube {
     void goBack(const Earlier& earlier);
 
     const std::string& title() const;
+    std::string description() const;
+    std::optional<std::time_t> written() const;  // when its file was; nothing for a cube on a server
+    Category currentPeriod() const;              // empty when it has none
     const Source& source() const;
     const Abilities& abilities() const;
     QmdsConnection connection() const;
+    void keepConnection();  // open when the cube goes, as OpenRequest has it
     // Equal for two reports that show the same cube.
     const std::string& fingerprint() const;
     // Equal only while all ids mean the same: for the very same file, which nobody has written since. Empty where this

@@ -34,6 +34,7 @@ struct Cube::State {
     std::vector<Currency> currencies;
     std::string title, fingerprint;
     std::int64_t written = 0;  // when its file was, at the open; 0: unknown
+    bool hasClasses = false;   // then another user may not see the categories of ids that this one got
     bool hasAdded = false;
     std::vector<QmdsId> shortNames;  // dimensions whose categories show these
     std::optional<DimensionLine> line;

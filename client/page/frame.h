@@ -32,10 +32,19 @@ class Frame;
 class Page;
 class Surface;
 
+// On which sheet of a print run something stands, for texts that say so. All count from 1; 0: on none.
+struct SheetNumbers {
+    int page = 0, pages = 0;
+    int layer = 0, layers = 0;
+    int display = 0, displays = 0;
+    bool operator==(const SheetNumbers&) const = default;
+};
+
 // The part of a frame that one page shows. A long and wide crosstab is cut into one for each page.
 struct PagePart {
     bool isWindow = true;  // as it is scrolled; else these positions, as the frame counts them
     grid::Span rows{}, columns{};
+    SheetNumbers sheet = {};
     // What of a display stands there, too. Only the first of several sheets needs the title.
     bool hasTitle = true, hasScales = true, hasTotals = true;
     grid::Position row = grid::NoPosition;  // that a display of one row shows there; none: the current one
@@ -121,8 +130,9 @@ class Drawing {
 };
 
 // How a frame gets its place: displays share the report's area, strips and a footer take the full width above and below
-// it, a floating one lies over all.
-enum class Role : std::uint8_t { Display, Strip, Footer, Floating };
+// it, a floating one lies over all. An object of another program lies among the displays, but only on paper and in the
+// page view.
+enum class Role : std::uint8_t { Display, Strip, Footer, Floating, Object };
 
 class Frame {
   public:
@@ -131,8 +141,10 @@ class Frame {
     Frame(const Frame&) = delete;
     Frame& operator=(const Frame&) = delete;
 
-    // Of a strip, which has the full width.
+    // Of a strip, which has the full width. What is higher than its share, in percent of the height that is left, is
+    // cut.
     virtual int height(const Surface&, int /*width*/) const { return 0; }
+    virtual int share() const { return 100; }
     // May ask the cube, and throws what it throws.
     virtual std::unique_ptr<Drawing> layOut(const Surface& surface, Rect room, const PagePart& part) = 0;
     virtual std::vector<PagePart> pages(const Surface&, Rect) { return {{}}; }

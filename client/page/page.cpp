@@ -18,6 +18,10 @@ constexpr int FocusWidth = 2;    // round the active one of several displays
 constexpr int CloseToEdge = 20;  // so close to an edge a drag scrolls
 constexpr int HandleWidth = 6;   // of the page view's handles, in hundredths of an inch
 
+bool isStrip(const Frame& frame) {
+    return frame.role() == Role::Strip || frame.role() == Role::Footer;
+}
+
 }  // namespace
 
 Page::Page(grid::Grid& report, PageHost& host) : report_(report), host_(host), selection_(report) {}
@@ -50,11 +54,28 @@ Frame* Page::add(std::string_view name) {
     return &frame;
 }
 
-void Page::remove(Frame& frame) {
+void Page::addStrip(Frame& strip, Role role) {
+    strip.role_ = role;
+    strips_.push_back(&strip);
+    layOutAgain();
+}
+
+void Page::removeStrip(Frame& strip) {
+    forget(strip);
+    std::erase(strips_, &strip);
+    layOutAgain();
+}
+
+// Nothing leads to it any more.
+void Page::forget(Frame& frame) {
     dragLeave();
     std::erase_if(standing_, [&](const Standing& each) { return each.frame == &frame; });
     if (pressed_ == &frame) pressed_ = nullptr;
     moving_.reset();
+}
+
+void Page::remove(Frame& frame) {
+    forget(frame);
     if (layerStrip_ == &frame) layerStrip_ = nullptr;
     const bool wasActive = active_ == &frame;
     const auto place = std::ranges::find(frames_, &frame, [](const auto& each) { return each.get(); });
@@ -151,24 +172,31 @@ void Page::setGround(const formats::Pattern& pattern) {
 std::vector<std::pair<Frame*, Rect>> Page::arrange(const Surface& surface, Rect area) {
     std::vector<std::pair<Frame*, Rect>> places;
     const Rect bound = area;
-    for (const auto& frame : frames_) {
-        const bool isFooter = frame->role() == Role::Footer;
-        if (!frame->properties().isVisible || (frame->role() != Role::Strip && !isFooter)) continue;
-        const int height = std::min(frame->height(surface, area.width()), area.height());
+    const auto addStrip = [&](Frame& frame) {
+        const bool isFooter = frame.role() == Role::Footer;
+        if (!frame.properties().isVisible || (frame.role() != Role::Strip && !isFooter)) return;
+        const int height = std::min(frame.height(surface, area.width()), area.height() * frame.share() / 100);
+        if (height <= 0) return;
         const int top = isFooter ? area.bottom - height : area.top;
-        places.push_back({frame.get(), {area.left, top, area.right, top + height}});
+        places.push_back({&frame, {area.left, top, area.right, top + height}});
         (isFooter ? area.bottom : area.top) += isFooter ? -height : height;
-    }
+    };
+    for (Frame* strip : strips_) addStrip(*strip);
+    for (const auto& frame : frames_) addStrip(*frame);
     const std::vector<Frame*> displays = this->displays();
     const int gap = std::max(1, surface.scale()(1));
     const std::vector<Rect> tiles =
         page::tile(area, static_cast<int>(displays.size()), tiling_.value_or(Tiling::Square), gap);
-    const bool isPage = surface.isPaper();
-    for (std::size_t i = 0; i < displays.size(); ++i) {
-        Rect& place = displays[i]->properties().in(View::Page);
-        if (isPage && (mustTile_ || place.isEmpty())) place = tiles[i];
+    const bool isPage = surface.isPaper(), hasObjects = isPage && surface.target() != Target::Pdf;
+    std::size_t next = 0;  // of the tiles
+    for (const auto& frame : frames_) {
+        const bool isDisplay = frame->role() == Role::Display;
+        if (!frame->properties().isVisible || !(isDisplay || (hasObjects && frame->role() == Role::Object))) continue;
+        Rect& place = frame->properties().in(View::Page);
+        if (isPage && isDisplay && (mustTile_ || place.isEmpty())) place = tiles[next];
         if (isPage) BoundRectToRect(place, area), BoundRectSizeToRect(place, area);
-        places.push_back({displays[i], isPage ? place : tiles[i]});
+        places.push_back({frame.get(), isPage ? place : tiles[next]});
+        if (isDisplay) ++next;
     }
     if (isPage) mustTile_ = false;
     for (const auto& frame : frames_) {
@@ -187,6 +215,8 @@ void Page::layOut(const Surface& surface, Rect window) {
     standing_ = std::move(standing);
     gone_.clear();
     isPageView_ = surface.isPaper();
+    // What can't be seen can't be meant.
+    if (!isPageView_ && active_ != nullptr && active_->role() == Role::Object) setActive(*displays().front());
     needsLayout_ = isOutdated_ = false;
 }
 
@@ -251,7 +281,7 @@ bool Page::moveFrame(Pointer::Act act, Point at) {
     if (act == Pointer::Act::Press) {
         moving_.reset();
         for (const Standing& each : standing_)
-            if (const auto handle = handleAt(each.place, at, HandleWidth); handle && each.frame->role() != Role::Strip)
+            if (const auto handle = handleAt(each.place, at, HandleWidth); handle && !isStrip(*each.frame))
                 moving_ = {each.frame, *handle, at, each.place};
         if (moving_) setActive(*moving_->frame);
         return moving_.has_value();
@@ -403,6 +433,7 @@ void Page::hear(grid::Hint hint, const grid::HintInfo& info) {
         dragLeave();
     }
     if (isChange || hint == Hint::LayersChanged) updateLayerStrip();
+    for (Frame* strip : strips_) strip->hear(hint, info);
     for (std::size_t i = 0; i < frames_.size(); ++i) frames_[i]->hear(hint, info);
     if (hint == Hint::SelectionChanged || hint == Hint::PlaceMoved) drawAgain();
     if (isChange) layOutAgain();
@@ -422,6 +453,11 @@ std::vector<Page::Sheet> Page::sheets(const Surface& surface) {
     for (std::size_t i = 1; i < sheets.size(); ++i)
         for (const Shown& shown : sheets.front())
             if (shown.frame->role() != Role::Display) sheets[i].push_back(shown);
+    for (std::size_t i = 0; i < sheets.size(); ++i)
+        for (Shown& shown : sheets[i]) {
+            shown.part.sheet.page = static_cast<int>(i) + 1;
+            shown.part.sheet.pages = static_cast<int>(sheets.size());
+        }
     return sheets;
 }
 

@@ -43,6 +43,7 @@ class PageHost {
     // The menu for what was hit, at a point of the page.
     virtual void openMenu(const Hit&, Point) {}
     virtual void goToLayer() {}  // the dialog
+    virtual void editTitle() {}  // the window in which it is written
     // The list of a dimension's categories, at a place of the page: to choose another one for its place on the
     // dimension line.
     virtual void openDimension(std::size_t /*place*/, Rect) {}
@@ -84,6 +85,10 @@ class Page : public report::ReportPart {
     // In the page view displays may lie over each other. Moves one in front of all others, or behind them.
     void restack(Frame& frame, bool inFront);
     bool isPageView() const { return isPageView_; }
+    // Strips and footers of another part of the report, which keeps them. From the top down stand those that were added
+    // first, then the layers, then the displays.
+    void addStrip(Frame& strip, Role role = Role::Strip);
+    void removeStrip(Frame& strip);
 
     // ---- How they stand. On the screen displays fill the window; laid out for a preview, the page shows how it will
     // be printed, and its frames can be moved and sized.
@@ -178,6 +183,7 @@ class Page : public report::ReportPart {
         return *frames_.back();
     }
     std::vector<Frame*> displays() const;
+    void forget(Frame& frame);
     bool moveFrame(Pointer::Act act, Point at);
     void drawHandles(Surface& surface, const Rect& place) const;
     std::vector<std::pair<Frame*, Rect>> arrange(const Surface& surface, Rect area);
@@ -191,6 +197,7 @@ class Page : public report::ReportPart {
     const formats::FormatList* formats_ = nullptr;
     grid::Selection selection_;
 
+    std::vector<Frame*> strips_;  // of others
     std::vector<std::unique_ptr<Frame>> frames_;
     std::vector<std::unique_ptr<Frame>> gone_;  // until the next layout: one of them may have asked for the change
     Frame* active_ = nullptr;

@@ -20,6 +20,7 @@ namespace {
 constexpr std::string_view displayNames[] = {"Crosstab",  "Pie",         "Bar3D",      "3DBar",     "SimpleBar",
                                              "Clustered", "Stacked",     "SimpleLine", "MultiLine", "Correlation",
                                              "Scatter",   "LegendFrame", "OLE"};
+constexpr std::string_view ObjectName = "OLE";
 constexpr std::string_view FieldName = "Bar3D", OtherFieldName = "3DBar";  // both name one kind
 
 template <class Names>
@@ -74,7 +75,7 @@ void Page::write(pugi::xml_node report) const {
     tileExtents_.write(layout);
     palette_.write(layout);
     for (const auto& frame : frames_)
-        if (frame->role() == Role::Display || frame->role() == Role::Floating)
+        if (frame->role() != Role::Strip && frame->role() != Role::Footer)
             frame->write(layout.append_child(frame->kind().c_str()));
     writePattern(report, ground_);
 }
@@ -101,9 +102,10 @@ void Page::read(pugi::xml_node report) {
             std::ranges::find_if(before, [&](const auto& each) { return each != nullptr && each->kind() == name; });
         Frame& frame = same != before.end() ? adoptAgain(*same)
                        : kind != nullptr    ? adopt(kind->make(*this), kind->name, kind->role)
-                                         : adopt(std::make_unique<Placeholder>(*this), element.name(), Role::Display);
+                                            : adopt(std::make_unique<Placeholder>(*this), element.name(),
+                                                 element.name() == ObjectName ? Role::Object : Role::Display);
         frame.read(element);
-        if (active == nullptr && frame.properties().isSelected) active = &frame;
+        if (active == nullptr && frame.properties().isSelected && frame.role() != Role::Object) active = &frame;
     }
     for (auto& frame : before)
         if (frame != nullptr) gone_.push_back(std::move(frame));

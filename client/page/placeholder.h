@@ -1,5 +1,5 @@
-// Stands for a display that this program can't show, as the library that has its kind isn't there. What the file holds
-// of it is written back as it was read.
+// Stands for what this program can't show: a display whose library isn't there, or an object of another program. What
+// the file holds of it is written back as it was read, but for places that have changed.
 #pragma once
 
 #include "client/page/frame.h"
@@ -16,6 +16,7 @@ class Placeholder final : public Frame {
 
   private:
     pugi::xml_document kept_;
+    std::array<Rect, ViewCount> places_{};  // as they were read
 };
 
 }  // namespace page

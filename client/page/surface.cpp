@@ -353,6 +353,11 @@ int Surface::lineHeight(const formats::Font& font) const {
     return parts_->device == nullptr ? parts_->character.height : parts_->face(font).lineHeight();
 }
 
+int Surface::ascent(const formats::Font& font) const {
+    return parts_->device == nullptr ? parts_->character.height
+                                     : static_cast<int>(std::lround(parts_->face(font).ascent()));
+}
+
 // ---- Drawing
 
 void Surface::fill(Rect place) {

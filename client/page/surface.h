@@ -145,6 +145,7 @@ class Surface final : public formats::TextSurface {
     Size extent(std::string_view text, int width = 0) const;
     Size extent(std::string_view text, const formats::Font& font, int width = 0) const;
     int lineHeight(const formats::Font& font) const;
+    int ascent(const formats::Font& font) const;  // from the top of a line down to where its letters stand
 
     void fill(Rect place);  // with the pattern that was set
     void fill(Rect place, const Fill& fill);

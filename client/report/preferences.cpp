@@ -118,6 +118,26 @@ class Writer {
 };
 
 template <class Visitor>
+void visit(Visitor& each, const char* section, PreferredText& text) {
+    constexpr int MostPictures = 100;
+    each.text(section, "Text", text.markup);
+    each.text(section, "Font", text.font);
+    int count = static_cast<int>(text.pictures.size());
+    each.numbers(section, "PictureCnt", {Field(count, 0, MostPictures)});
+    text.pictures.resize(static_cast<std::size_t>(count));
+    for (int i = 0; i < count; ++i) {
+        PreferredText::Picture& picture = text.pictures[i];
+        const auto key = [i](const char* name) { return name + std::to_string(i); };
+        each.numbers(section, key("PictureTop").c_str(), {picture.top});
+        each.numbers(section, key("PictureLeft").c_str(), {picture.left});
+        each.numbers(section, key("PictureBottom").c_str(), {picture.bottom});
+        each.numbers(section, key("PictureRight").c_str(), {picture.right});
+        each.numbers(section, key("PictureAlign").c_str(), {Field(picture.align, 0, 3)});
+        each.text(section, key("PictureName").c_str(), picture.file);
+    }
+}
+
+template <class Visitor>
 void visit(Visitor& each, Preferences& all) {
     constexpr char Display[] = "Preferences\\Display Type", Dimensions[] = "Preferences\\Dimension Options",
                    Folders[] = "Preferences\\Directories", DrillThrough[] = "Preferences\\Drill Through",
@@ -167,6 +187,11 @@ void visit(Visitor& each, Preferences& all) {
     each.numbers(DrillThrough, "Drill Through Options",
                  {all.drillThroughTarget, all.replacesReportPlace, all.deletesMacro});
     each.text("Preferences\\Tree Control", "Font", all.treeFont);
+    constexpr char Titles[] = "Preferences\\Titles Option";
+    visit(each, Titles, all.texts.title);
+    each.numbers(Titles, "PDFTitleDimLine", {all.texts.extendsPdfTitle});
+    visit(each, "Preferences\\Headers Option", all.texts.header);
+    visit(each, "Preferences\\Footers Option", all.texts.footer);
 }
 
 }  // namespace
@@ -191,6 +216,7 @@ bool Preferences::write() const {
 ReportOptions optionsOf(const Preferences& preferences) {
     ReportOptions options;
     options.mode = preferences.startsInExplorer ? grid::Mode::Explorer : grid::Mode::Reporter;
+    options.texts = preferences.texts;
     grid::Settings& settings = options.settings;
     settings.zeroIsEmpty = preferences.zeroIsEmpty;
     settings.divisionByZeroIsEmpty = preferences.divisionByZeroIsEmpty;

@@ -55,6 +55,8 @@ struct Preferences {
     bool showsDimensionLine = true, sharesDimensionLine = false;
     std::string dimensionLineFont, treeFont;
 
+    PreferredTexts texts;
+
     // ---- What dialogs propose
     int rankedOrdinals = 0;  // 0 all, 1 top, 2 bottom
     int rankedCount = 10;

@@ -49,6 +49,7 @@ struct Report::Content {
 Report::Report(const Program& program, const std::string& source)
     : program_(program), history_(program.options.undoSteps), sharesLine_(program.options.sharesDimensionLine) {
     begin(source, [&] { open(source); });
+    if (program_.cube.staysOpen) cube().keepConnection();
 }
 
 Report::Report(const Program& program, const Report& original)
@@ -71,7 +72,7 @@ void Report::begin(const std::string& source, Open&& open) {
         open();
         formats::readShared(formats(), grid());
         looks().prepare();
-        history_.start(undoText());
+        history_.start(step());
     } catch (const cube::CubeError& failure) {
         throw ReportError::notOpened(failure);
     } catch (const support::ReadError& failure) {
@@ -164,11 +165,18 @@ std::vector<std::string> Report::read(pugi::xml_node report, Use use) {
 }
 
 cube::OpenRequest Report::requestFor(const std::string& source, bool findMissing) {
-    cube::OpenRequest request{
-        .source = source, .host = this, .findMissing = findMissing, .refresh = program_.options.refreshesSubcubes};
+    const std::string& wanted = program_.cube.source.empty() ? source : program_.cube.source;
+    cube::OpenRequest request{.source = wanted,
+                              .host = this,
+                              .findMissing = findMissing,
+                              .refresh = program_.options.refreshesSubcubes,
+                              .keepConnection = false,  // until the report is whole
+                              .connection = program_.cube.connection};
     std::error_code error;
-    if (const cube::Source cube(source); !source.empty() && !cube.isRemote())
+    if (const cube::Source cube(wanted); !wanted.empty() && !cube.isRemote())
         request.source = std::filesystem::absolute(cube.path(), error).lexically_normal().string();
+    const std::string& opened = program_.cube.opened;
+    if (!opened.empty() && cube::Source(request.source).format() != opened) request.connection = 0;
     // A report and its cube are often moved together.
     if (!file_.empty()) request.folders.push_back(platform::splitPath(file_.path()).folder);
     std::ranges::copy(program_.options.cubeFolders, std::back_inserter(request.folders));
@@ -211,14 +219,14 @@ void Report::refreshFromCube() {
         currencies().refresh();
         pugi::xml_document document;
         if (whole.empty())
-            show(history_.present());
+            show({history_.present(), history_.presentValues()});
         else
             missing = read(parseReport(document, whole, name()), Use::File);
-        history_.update(undoText());
+        history_.update(step());
     } catch (...) {
         cube().goBack(earlier);
         exchangeNames();
-        show(history_.present());
+        show({history_.present(), history_.presentValues()});
         tellAfter();
         throw;
     }
@@ -282,7 +290,7 @@ void Report::tellMissing(std::vector<std::string> missing) {
 void Report::add(ReportPart& part) {
     const Reading reading(*this);
     parts_.add(part);
-    history_.update(undoText());
+    history_.update(step());
 }
 
 // ---- The report's text
@@ -303,14 +311,16 @@ std::string Report::fileText(const std::string& title, Names names, const grid::
     return print(document);
 }
 
-std::string Report::undoText() const {
+Step Report::step() const {
     use_ = Use::Undo;
+    Step step;
     pugi::xml_document document;
     pugi::xml_node report = document.append_child("QuellmarkReport");
     grid().writeUndo(report.append_child("ReportSpecification"));
-    parts_.writeUndo(report);
+    parts_.writeStep(report, step.values);
     pageLayout_.write(report);
-    return printDensely(document);
+    step.text = printDensely(document);
+    return step;
 }
 
 void Report::writeSettings(pugi::xml_node settings) {
@@ -323,7 +333,7 @@ void Report::writeSettings(pugi::xml_node settings) {
 }
 
 // All but what the grid itself reads. Gives what the cube lacks.
-std::vector<std::string> Report::readBesideGrid(pugi::xml_node report, Use use) {
+std::vector<std::string> Report::readBesideGrid(pugi::xml_node report, Use use, const StepValues& values) {
     const pugi::xml_node settings = report.child("ReportSpecification").child("ReportSettings");
     std::vector<std::string> missing = currencies().read(settings, grid().pool());
     sharesLine_ = settings.attribute("ShareDimensionLine").as_bool();
@@ -333,7 +343,7 @@ std::vector<std::string> Report::readBesideGrid(pugi::xml_node report, Use use) 
     looks().forget();
     pageLayout_.read(report);
     if (use == Use::File) newsItem_ = report.child("Plazeum").attribute("NewsItemId").value();
-    use == Use::Undo ? parts_.readUndo(report) : parts_.read(report);
+    use == Use::Undo ? parts_.readStep(report, values) : parts_.read(report);
     return missing;
 }
 
@@ -346,7 +356,7 @@ void Report::tell(grid::Hint hint, const grid::HintInfo& info) {
 void Report::changed(const grid::UndoText& change) {
     if (isReading_) return;
     isModified_ = true;
-    std::string now = undoText();
+    Step now = step();
     if (change) {
         makeRoom();
         history_.add(change, std::move(now));
@@ -420,7 +430,7 @@ void Report::restore() {
     pugi::xml_document document;
     document.load_string(history_.present().c_str());
     try {
-        readBesideGrid(document.first_child(), Use::Undo);
+        readBesideGrid(document.first_child(), Use::Undo, history_.presentValues());
     } catch (const std::exception& failure) {  // a server that went away, for instance
         program_.user.tell(failure.what());
     }
@@ -440,7 +450,7 @@ void Report::tellAfter() {
 
 void Report::go(UndoHistory::Way way) {
     if (!history_.can(way)) return;
-    std::string there = history_.text(way);
+    Step there = history_.state(way);
     tellBefore();
     try {
         show(there);
@@ -456,11 +466,11 @@ void Report::go(UndoHistory::Way way) {
     followLine();
 }
 
-void Report::show(const std::string& undoText) {
+void Report::show(const Step& step) {
     const Reading reading(*this);
     pugi::xml_document document;
-    document.load_string(undoText.c_str());
-    readBesideGrid(document.first_child(), Use::Undo);
+    document.load_string(step.text.c_str());
+    readBesideGrid(document.first_child(), Use::Undo, step.values);
     grid().read(document.first_child().child("ReportSpecification"));
 }
 

@@ -49,6 +49,14 @@ namespace report {
 
 class CurrencyChoices;
 
+// For programs that work through many reports on one cube.
+struct SharedCube {
+    std::string source = {};        // in place of the reports' own; empty: each has its own
+    QmdsConnection connection = 0;  // an open cube to go on with; 0: none yet
+    std::string opened = {};        // cube::Source::format() of that cube. A report on another one opens its own
+    bool staysOpen = false;         // for the next report; the program closes it
+};
+
 // What a program gives to each of its reports; all of it outlives them.
 struct Program {
     const cube::DataServer& server;
@@ -56,6 +64,7 @@ struct Program {
     OpenReports& reports;
     ReportOptions options = {};
     std::vector<Exporter> exporters = {};
+    SharedCube cube = {};
 };
 
 class Report : private grid::Host, private cube::CubeHost {
@@ -74,6 +83,7 @@ class Report : private grid::Host, private cube::CubeHost {
     formats::Calculator& calculations() const;
     CurrencyChoices& currencies() const;
     const ReportOptions& options() const { return program_.options; }
+    ReportUser& user() const { return program_.user; }
 
     // Paper and print choices are changed inside a grid::Change, like everything that can be undone.
     PageLayout& pageLayout() { return pageLayout_; }
@@ -111,6 +121,8 @@ class Report : private grid::Host, private cube::CubeHost {
     // Its ending tells the form: a report, a cube, a text, or what an exporter writes. Throws ReportError, and then all
     // files are as they were.
     void save(const std::string& path);
+    // What save() writes into a report's file of this name. Throws ReportError where it has no text.
+    std::string savedText(const std::string& path) const;
     // Under its own name. False: it has none that can be written, and the user gave none.
     bool save();
     std::vector<SaveForm> forms() const;
@@ -185,9 +197,9 @@ class Report : private grid::Host, private cube::CubeHost {
     // `written`: the names of a copy that only this program reads. They are to be joined with the text.
     std::string fileText(const std::string& title, Names names = Names::InUse,
                          const grid::NamePool::NameText* written = nullptr) const;
-    std::string undoText() const;
-    std::vector<std::string> readBesideGrid(pugi::xml_node report, Use use);
-    void show(const std::string& undoText);
+    Step step() const;
+    std::vector<std::string> readBesideGrid(pugi::xml_node report, Use use, const StepValues& values = {});
+    void show(const Step& step);
     void tellBefore();
     void tellAfter();
 

@@ -17,6 +17,7 @@
 #include <pugixml.hpp>
 
 #include "client/grid/host.h"
+#include "client/report/stepvalues.h"
 #include "client/support/archive.h"
 
 namespace report {
@@ -32,6 +33,9 @@ class ReportPart {
     virtual void write(pugi::xml_node /*report*/) const {}
     // Elements that aren't there mean what they mean in a new report. Throws support::ReadError.
     virtual void read(pugi::xml_node /*report*/) {}
+    // The same for a step back, for parts with values that each step would repeat.
+    virtual void writeStep(pugi::xml_node report, StepValues&) const { write(report); }
+    virtual void readStep(pugi::xml_node report, const StepValues&) { read(report); }
 
     // Its item of archives (`.qmr`). Without a form of its own it holds the text of the elements.
     enum class Item : std::uint8_t {

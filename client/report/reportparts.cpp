@@ -168,11 +168,12 @@ void ReportParts::read(pugi::xml_node report) {
     pugi::xml_node layout = kept_.first_child().child("ChartLayout");
     layout.remove_child("PageLayout");
     if (layout && !layout.first_child() && !layout.first_attribute()) kept_.first_child().remove_child(layout);
-    readUndo(report);
+    for (ReportPart* part : parts_)
+        if (!part->elements().empty()) part->read(report);
 }
 
 void ReportParts::write(pugi::xml_node report) const {
-    writeUndo(report);
+    for (const ReportPart* part : parts_) part->write(report);
     for (const auto& [item, bytes] : keptItems_) {
         pugi::xml_node element = report.append_child(KeptItem);
         element.append_attribute("Item") = static_cast<int>(item);
@@ -183,13 +184,13 @@ void ReportParts::write(pugi::xml_node report) const {
             if (!isOwn(element.name())) make(report, folder).append_copy(element);
 }
 
-void ReportParts::writeUndo(pugi::xml_node report) const {
-    for (const ReportPart* part : parts_) part->write(report);
+void ReportParts::writeStep(pugi::xml_node report, StepValues& values) const {
+    for (const ReportPart* part : parts_) part->writeStep(report, values);
 }
 
-void ReportParts::readUndo(pugi::xml_node report) {
+void ReportParts::readStep(pugi::xml_node report, const StepValues& values) {
     for (ReportPart* part : parts_)
-        if (!part->elements().empty()) part->read(report);
+        if (!part->elements().empty()) part->readStep(report, values);
 }
 
 void ReportParts::hear(grid::Hint hint, const grid::HintInfo& info) const {

@@ -30,8 +30,8 @@ class ReportParts {
     bool fitsArchive() const;
 
     // Undo texts hold only what can change.
-    void writeUndo(pugi::xml_node report) const;
-    void readUndo(pugi::xml_node report);
+    void writeStep(pugi::xml_node report, StepValues& values) const;
+    void readStep(pugi::xml_node report, const StepValues& values);
 
     void hear(grid::Hint hint, const grid::HintInfo& info) const;
 

@@ -26,28 +26,29 @@ std::string unpack(const std::vector<char>& packed) {
 
 }  // namespace
 
-void UndoHistory::start(std::string text) {
-    present_ = std::move(text);
+void UndoHistory::start(Step state) {
+    present_ = std::move(state);
     states_.assign(1, {});
     at_ = 0;
 }
 
-void UndoHistory::add(const grid::UndoText& change, std::string text) {
-    if (mostSteps_ == 0) return update(std::move(text));
-    std::vector<char> before = pack(present_);
+void UndoHistory::add(const grid::UndoText& change, Step state) {
+    if (mostSteps_ == 0) return update(std::move(state));
+    std::vector<char> before = pack(present_.text);
     states_.resize(at_ + 1);
     states_.push_back({change});
-    states_[at_++].packed = std::move(before);
-    present_ = std::move(text);
+    states_[at_].packed = std::move(before);
+    states_[at_++].values = std::move(present_.values);
+    present_ = std::move(state);
     if (at_ > mostSteps_) {
         states_.erase(states_.begin());
         --at_;
     }
 }
 
-void UndoHistory::update(std::string text) {
-    if (text != present_) states_.resize(at_ + 1);
-    present_ = std::move(text);
+void UndoHistory::update(Step state) {
+    if (state != present_) states_.resize(at_ + 1);
+    present_ = std::move(state);
 }
 
 std::string_view UndoHistory::label(Way way) const {
@@ -55,14 +56,17 @@ std::string_view UndoHistory::label(Way way) const {
     return way == Way::Undo ? support::text(states_[at_].change.undo) : support::text(states_[at_ + 1].change.redo);
 }
 
-std::string UndoHistory::text(Way way) const {
-    return unpack(states_.at(next(way)).packed);
+Step UndoHistory::state(Way way) const {
+    const State& there = states_.at(next(way));
+    return {unpack(there.packed), there.values};
 }
 
-void UndoHistory::go(Way way, std::string there) {
-    states_[at_].packed = pack(present_);
+void UndoHistory::go(Way way, Step there) {
+    states_[at_].packed = pack(present_.text);
+    states_[at_].values = std::move(present_.values);
     at_ = next(way);
     states_[at_].packed.clear();
+    states_[at_].values = {};
     present_ = std::move(there);
 }
 

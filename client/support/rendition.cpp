@@ -1,5 +1,8 @@
 #include "client/support/rendition.h"
 
+#include <pwd.h>
+#include <unistd.h>
+
 #include "platform/paths/paths.h"
 #include "platform/text/text.h"
 
@@ -52,6 +55,28 @@ std::string renditionFile(const std::string& folder) {
     const std::string name =
         configValue(platform::joinPath(folder, "rendition.cfg"), "Rendition", "Base Rendition Name");
     return name.empty() ? std::string() : platform::joinPath(folder, name + ".ini");
+}
+
+namespace {
+
+std::string registered(std::string_view key) {
+    const std::string folder = platform::joinPath(platform::programDirectory(), "..");
+    return configValue(platform::joinPath(folder, "rendition.dat"), "Rendition", key);
+}
+
+}  // namespace
+
+std::string registeredUser() {
+    if (std::string user = registered("Base Rendition User"); !user.empty()) return user;
+    const passwd* account = ::getpwuid(::getuid());
+    if (account == nullptr) return {};
+    const std::string_view details = account->pw_gecos == nullptr ? "" : account->pw_gecos;
+    const std::string_view name = platform::trim(details.substr(0, details.find(',')));
+    return std::string(name.empty() ? account->pw_name : name);
+}
+
+std::string registeredCompany() {
+    return registered("Base Rendition Company");
 }
 
 std::string localeMode() {

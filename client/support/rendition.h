@@ -15,6 +15,11 @@ std::string configValue(const std::string& path, std::string_view section, std::
 // Beside the programs, as rendition.cfg in `folder` names it; empty when it names none.
 std::string renditionFile(const std::string& folder);
 
+// To whom the program belongs, as the installation noted it: in the section "Rendition" of rendition.dat, in the folder
+// above the programs. Without that the user is whoever is logged in, and the company is empty.
+std::string registeredUser();
+std::string registeredCompany();
+
 // "0": the user's regional settings are those of his locale, whatever else he has set.
 std::string localeMode();
 

@@ -7,6 +7,7 @@
 #include "client/windows/format/formatcommands.h"
 #include "client/windows/report/printing.h"
 #include "client/windows/report/reportcommands.h"
+#include "client/windows/texts/textcommands.h"
 #include "client/windows/viewer/viewer.h"
 
 namespace windows {
@@ -21,6 +22,7 @@ Registry allParts() {
     addPrinting(registry);
     addFillings(registry);
     addPreferencePages(registry);
+    addTexts(registry);
     addDimensions(registry);
     addViewer(registry);
     return registry;

@@ -18,6 +18,13 @@ QDate dateOf(int number) {
     return {number / 10000, number / 100 % 100, number % 100};
 }
 
+// As the region writes dates, but with the whole year: of 20 somebody may mean 2020 and get 1920.
+QString dateFormat() {
+    QString format = QLocale().dateFormat(QLocale::ShortFormat);
+    if (!format.contains(QStringLiteral("yyyy"))) format.replace(QStringLiteral("yy"), QStringLiteral("yyyy"));
+    return format;
+}
+
 int numberOf(const QDate& date) {
     return date.isValid() ? date.year() * 10000 + date.month() * 100 + date.day() : DateEdit::Invalid;
 }
@@ -26,7 +33,7 @@ int numberOf(const QDate& date) {
 
 std::string dateText(int date) {
     const QDate valid = dateOf(date);
-    return valid.isValid() ? QLocale().toString(valid, QLocale::ShortFormat).toStdString() : "Invalid DateTime";
+    return valid.isValid() ? QLocale().toString(valid, dateFormat()).toStdString() : "Invalid DateTime";
 }
 
 void DateEdit::showAsNumber() {
@@ -39,7 +46,7 @@ DateEdit::DateEdit(QWidget* parent)
       earliest_(minimumDate()),
       latest_(maximumDate()) {
     setCalendarPopup(true);
-    setDisplayFormat(QLocale().dateFormat(QLocale::ShortFormat));
+    setDisplayFormat(dateFormat());
     calendarWidget()->installEventFilter(this);
     connect(this, &QDateEdit::dateChanged, this, [this] {
         if (!calendarWidget()->isVisible()) follow();

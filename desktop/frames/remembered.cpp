@@ -10,7 +10,7 @@
 namespace desktop {
 namespace {
 
-constexpr char Place[] = "Place";
+constexpr char PlaceKey[] = "Place";
 
 platform::SettingsTree settings() {
     return platform::SettingsTree(platform::SettingsRoot::User);
@@ -45,11 +45,11 @@ void Remembered::restoreSize(QWidget& window) const {
 }
 
 void Remembered::keepPlace(const QWidget& window) {
-    setText(Place, window.saveGeometry().toBase64().toStdString());
+    setText(PlaceKey, window.saveGeometry().toBase64().toStdString());
 }
 
 bool Remembered::restorePlace(QWidget& window) const {
-    return window.restoreGeometry(QByteArray::fromBase64(QByteArray::fromStdString(text(Place))));
+    return window.restoreGeometry(QByteArray::fromBase64(QByteArray::fromStdString(text(PlaceKey))));
 }
 
 }  // namespace desktop

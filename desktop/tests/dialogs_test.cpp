@@ -120,6 +120,17 @@ TEST(Dates, TellOfAChangeOnce) {
     EXPECT_EQ(told, (std::vector{20010517}));
 }
 
+// Some regions write two digits, of which "20" would be 1920 as well as 2020.
+TEST(Dates, HaveTheWholeYear) {
+    const QLocale before;
+    QLocale::setDefault(QLocale(QStringLiteral("en_US")));
+    Window<DateEdit> window;
+    window.field->setValue(20200131);
+    EXPECT_EQ(window.field->text(), "1/31/2020");
+    EXPECT_EQ(dateText(20200131), "1/31/2020");
+    QLocale::setDefault(before);
+}
+
 TEST(Dates, OutsideTheLimitsAreShownUntilTheyChange) {
     Window<DateEdit> window;
     DateEdit& edit = *window.field;

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <fstream>
 #include <optional>
+#include <utility>
 
 #include "installer/model/media.h"
 #include "installer/services/helpers.h"
@@ -130,6 +131,8 @@ class Collector {
                         {entry.name, group_->name, component_->name}));
             return std::nullopt;
         }
+        if (!std::exchange(hasStarted_, true) && !package_.updaterKit)
+            tell(Entry::Message, timeText(machine_, "\n%m/%d/%y, %I:%M:%S %p:", {}));
         return path;
     }
 
@@ -141,10 +144,6 @@ class Collector {
         if (!machine_.files.makeFolder(machine_.files.pathPart(target))) {
             tell(Entry::Error, format("Could not create folder \"%s\". \n", {machine_.files.pathPart(target)}));
             return false;
-        }
-        if (!hasStarted_ && !package_.updaterKit) {
-            hasStarted_ = true;
-            tell(Entry::Message, timeText(machine_, "\n%m/%d/%y, %I:%M:%S %p:", {}));
         }
         if (machine_.files.copy(source, target)) return true;
         tell(Entry::Error, format("Could not copy file from \"%s\" to \"%s\". \n", {source, target}));

@@ -255,7 +255,7 @@ bool libraryFunction(Asked& asked) {
 }
 
 bool runningPrograms(Asked& asked) {
-    checkPrograms(asked.package, asked.argument, asked.condition.kind == Kind::CriticalPrograms, WithServices::Yes);
+    checkPrograms(asked.package, asked.argument, asked.condition.kind == Kind::CriticalPrograms);
     return true;
 }
 

@@ -23,9 +23,10 @@ bool isBelow(const std::string& path, const std::string& folder) {
 
 }  // namespace
 
-void removeOrphans(Package& package, const std::string& listFile, const std::string& folder,
-                   const std::function<void(const std::string&)>& backUp) {
+bool removeOrphans(Package& package, const std::string& listFile, const std::string& folder,
+                   const std::function<bool(const std::string&)>& backUp) {
     Machine& machine = package.machine;
+    bool allGone = true;
     const auto tell = [&](Entry entry, const char* key, const std::string& path) {
         machine.log.write(Unit::Others, entry, machine.texts.format(key, {path}));
     };
@@ -41,10 +42,10 @@ void removeOrphans(Package& package, const std::string& listFile, const std::str
         } else if (!machine.files.fileExists(path)) {
             tell(Entry::Message, "IDS_NO_FILE_FOUND", path);
         } else {
-            backUp(path);
-            machine.files.deleteFile(path);
+            allGone &= backUp(path) && machine.files.deleteFile(path);
         }
     }
+    return allGone;
 }
 
 std::vector<ShortcutStep> readShortcuts(Package& package, const std::string& file) {
@@ -67,11 +68,13 @@ std::vector<ShortcutStep> readShortcuts(Package& package, const std::string& fil
     }
 }
 
-std::optional<SystemStep> addToContents(Package& package, const std::string& fragment) {
+bool addToContents(Package& package, const std::string& fragment, std::optional<SystemStep>& undo) {
     ContentsScript script = ContentsScript::of(package, fragment);
+    if (script.path().empty()) return true;  // the package has no such list
     const std::string id = entryId(platform::readFile(fragment).value_or(""));
-    if (script.path().empty() || !script.addFragment(fragment) || id.empty()) return std::nullopt;
-    return SystemStep{id, script.path(), SystemStep::Code::RemoveContentsEntry};
+    if (!script.addFragment(fragment)) return false;
+    if (!id.empty()) undo = SystemStep{id, script.path(), SystemStep::Code::RemoveContentsEntry};
+    return true;
 }
 
 }  // namespace installer

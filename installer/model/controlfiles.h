@@ -12,11 +12,12 @@
 
 namespace installer {
 
-// Deletes what a list names, as long as it lies below `folder`. `backUp` is called before each.
-void removeOrphans(Package& package, const std::string& listFile, const std::string& folder,
-                   const std::function<void(const std::string&)>& backUp);
+// Deletes what a list names, as long as it lies below `folder`. What `backUp` can't keep stays. False: a file is left
+// that should have gone.
+bool removeOrphans(Package& package, const std::string& listFile, const std::string& folder,
+                   const std::function<bool(const std::string&)>& backUp);
 std::vector<ShortcutStep> readShortcuts(Package& package, const std::string& file);
-// Nothing when it can't be added; without an id there is nothing to take back.
-std::optional<SystemStep> addToContents(Package& package, const std::string& fragment);
+// False when it can't be added. `undo` gets what takes it back; a block without an id stays.
+bool addToContents(Package& package, const std::string& fragment, std::optional<SystemStep>& undo);
 
 }  // namespace installer

@@ -68,13 +68,15 @@ std::string GroupTransfer::destination() const {
         return networkFolder(mediaRoot(package_));
     const std::string own = machine_.macros.expandPath(group_.destination);
     const std::string base = group_.has(FileGroup::BelowLocation) ? folder_ : "";
+    // A macro that nobody has set must not become a folder, wherever the program was started.
+    const bool isKnown = files.isPathAbsolute(base) || files.isPathAbsolute(own);
+    if (!isKnown || contains(base + own, "$(")) return {};
     return files.fullPath(own.empty() ? base : own, base).value_or("");
 }
 
 // Where the copied media have what is installed: unpacked below a folder with the package's name, or as it lies.
 std::string GroupTransfer::networkFolder(const std::string& base) const {
-    const std::string media = machine_.macros.expandPath(group_.mediaFolder);
-    if (archive_.empty() && !group_.hasArchives()) return machine_.files.fullPath(media, base).value_or("");
+    if (archive_.empty() && !group_.hasArchives()) return copiedFolder(base);
     std::string folder = base + package_.keyName() + "/";
     if (group_.has(FileGroup::Documentation)) {
         constexpr std::string_view Name = "documentation/";
@@ -89,10 +91,22 @@ std::string GroupTransfer::networkFolder(const std::string& base) const {
     return folder;
 }
 
+// A copy of the media has all where the media had it, so that a setup finds it there.
+std::string GroupTransfer::copiedFolder(const std::string& base) const {
+    const std::string folder = mediaFolderOf(package_, component_, group_), root = mediaRoot(package_);
+    return folder.starts_with(root) ? base + folder.substr(root.size()) : "";
+}
+
 void GroupTransfer::copyFiles() {
+    if (destination_.empty()) {
+        machine_.log.write(Unit::Others, Entry::Error,
+                           machine_.texts.format("IDS_ERR_NO_DESTINATION", {group_.name, group_.destination}));
+        run_.outcome.failed = component_.hasSkippedFiles = true;
+        return;
+    }
     if (package_.isOnDisks && group_.disk != package_.currentDisk && !findDisk()) return;
     if (!archive_.empty()) {
-        if (run_.does(Transfer::CopiesMedia))
+        if (run_.does(Transfer::CopiesMedia) && &group_ == &component_.fileGroups.front())
             copyFile(archive_, folder_ + "zipfiles/" + machine_.files.fileNamePart(archive_));
         if (!run_.does(Transfer::CopiesMedia) || (run_.does(Transfer::Unpacks) && !run_.does(Transfer::OnlyArchives)))
             unpackOwn();
@@ -112,7 +126,7 @@ void GroupTransfer::copyEntry(const FileEntry& entry) {
     const std::string source = folder + name;
     const bool copiesMedia = run_.does(Transfer::CopiesMedia);
     if (entry.isArchive) {
-        if (copiesMedia) copyFile(source, networkFolder(folder_) + name);
+        if (copiesMedia) copyFile(source, copiedFolder(folder_) + name);
         const bool unpacks = run_.does(Transfer::Unpacks) && !run_.does(Transfer::OnlyArchives) &&
                              !group_.has(FileGroup::OnEachWorkstation);
         if (!copiesMedia || unpacks) unpack(source);
@@ -159,11 +173,14 @@ bool GroupTransfer::copyFile(const std::string& source, const std::string& targe
         run_.outcome.failed = component_.hasSkippedFiles = true;
         return false;
     }
-    backUp(target);
     for (;;) {
-        const Result<void> copied = machine_.files.copy(source, target);
-        if (copied) break;
-        if (failed(target, copied.error().text) == Choice::Skip) return false;
+        std::string reason = machine_.texts.format("IDS_ERR_BACKUPFILE_FAIL", {target});
+        if (backUp(target)) {
+            const Result<void> copied = machine_.files.copy(source, target);
+            if (copied) break;
+            reason = copied.error().text;
+        }
+        if (failed(target, reason) == Choice::Skip) return false;
     }
     installed(target);
     return true;
@@ -208,43 +225,45 @@ void GroupTransfer::skip(const std::string& what) {
     run_.outcome.failed = component_.hasSkippedFiles = true;
 }
 
-void GroupTransfer::backUp(const std::string& path) {
-    if (!package_.wantsBackup || !machine_.files.fileExists(path)) return;
-    const std::string location = machine_.files.ensureTrailingSlash(package_.location);
-    // One that lies outside the location keeps its whole path.
-    const std::string below = path.starts_with(location) ? path.substr(location.size()) : path.substr(1);
-    const std::string target = package_.backupFolder() + below;
-    if (machine_.files.makeFolder(machine_.files.pathPart(target))) machine_.files.copy(path, target);
+bool GroupTransfer::backUp(const std::string& path) {
+    return !package_.wantsBackup || !machine_.files.fileExists(path) || machine_.archives.backUp(path);
 }
 
 void GroupTransfer::unpackOwn() {
     std::vector<std::string> names;
     for (const FileEntry& entry : group_.entries) names.push_back(machine_.macros.expandPath(entry.destName));
-    if (group_.has(FileGroup::Shared)) {
-        unpack(archive_);
-        return;
-    }
-    recordFolders(names);
-    for (const std::string& name : extract(archive_, destination_, group_.name).names)
-        if (!name.ends_with('/')) installed(destination_ + name);
+    const bool isShared = group_.has(FileGroup::Shared);
+    if (!isShared) recordFolders(names);
+    const std::vector<std::string> unpacked =
+        isShared ? unpack(archive_) : extract(archive_, destination_, group_.name).names;
+    for (const std::string& name : unpacked)
+        if (!isShared && !name.ends_with('/')) installed(destination_ + name);
+    const std::set<std::string> there(unpacked.begin(), unpacked.end());
+    for (const std::string& name : names)
+        if (!there.contains(name)) skip(destination_ + name);
 }
 
-void GroupTransfer::unpack(const std::string& archive) {
+std::vector<std::string> GroupTransfer::unpack(const std::string& archive) {
     const bool isOwn = archive == archive_;
     if (!machine_.files.fileExists(archive)) {
         while (!machine_.files.fileExists(archive))
-            if (failed(archive, machine_.texts.format("IDS_ERR_FILE_FIND", {archive})) == Choice::Skip) return;
+            if (failed(archive, machine_.texts.format("IDS_ERR_FILE_FIND", {archive})) == Choice::Skip) return {};
     }
     const Result<std::string> own = machine_.files.createTemporaryFolder(machine_.run.ownFolder, "MIR_");
-    if (!own) return skip(archive);
+    if (!own) {
+        skip(archive);
+        return {};
+    }
     const std::string folder = machine_.files.ensureTrailingSlash(*own);
-    for (const std::string& name : extract(archive, folder, isOwn ? group_.name : "").names) {
+    std::vector<std::string> names = extract(archive, folder, isOwn ? group_.name : "").names;
+    for (const std::string& name : names) {
         if (name.ends_with('/')) continue;
         if (isOwn || !obey(folder + name)) copyFile(folder + name, destination_ + name);
         if (run_.outcome.stopped) break;
     }
     if (!machine_.files.deleteFolder(folder, true, true))
         machine_.log.write(Unit::Others, Entry::Warning, machine_.texts.format("IDS_WARN_DELETE_TEMP_FILE", {folder}));
+    return names;
 }
 
 Extracted GroupTransfer::extract(const std::string& archive, const std::string& folder, const std::string& below) {
@@ -260,8 +279,9 @@ Extracted GroupTransfer::extract(const std::string& archive, const std::string& 
 bool GroupTransfer::obey(const std::string& file) {
     const std::string name = machine_.files.fileNamePart(file);
     if (contains(name, "filelist.orphan")) {
-        if (package_.removesOrphans)
-            removeOrphans(package_, file, destination_, [this](const std::string& path) { backUp(path); });
+        if (package_.removesOrphans &&
+            !removeOrphans(package_, file, destination_, [this](const std::string& path) { return backUp(path); }))
+            run_.outcome.failed = true;
         return true;
     }
     if (contains(name, ".shortcut")) {
@@ -273,10 +293,11 @@ bool GroupTransfer::obey(const std::string& file) {
     if (contains(name, ".dynatoc")) {
         // The script lies beside the fragment, so it is put in place first.
         const std::string placed = destination_ + name;
-        if (makeFolder(destination_) && machine_.files.copy(file, placed)) {
-            if (const std::optional<SystemStep> undo = addToContents(package_, placed)) record(*undo);
-            machine_.files.deleteFile(placed);
-        }
+        const bool isPlaced = makeFolder(destination_) && machine_.files.copy(file, placed);
+        std::optional<SystemStep> undo;
+        if (!isPlaced || !addToContents(package_, placed, undo)) run_.outcome.failed = true;
+        if (undo) record(*undo);
+        if (isPlaced) machine_.files.deleteFile(placed);
         return true;
     }
     return contains(name, ".ver") && group_.has(FileGroup::DropsVersionFiles);

@@ -31,6 +31,7 @@ class GroupTransfer {
 
     std::string destination() const;
     std::string networkFolder(const std::string& base) const;
+    std::string copiedFolder(const std::string& base) const;
     void copyFiles();
     void copyEntry(const FileEntry& entry);
     void findArchive();
@@ -40,11 +41,11 @@ class GroupTransfer {
     bool replacesShared(const std::string& source, const std::string& target);
     Choice failed(const std::string& what, const std::string& reason);
     void skip(const std::string& what);
-    void backUp(const std::string& path);
+    bool backUp(const std::string& path);  // false: it can't be kept, so it mustn't go
 
     // The archive of a component holds only files; others may have some that say what else is to be done.
     void unpackOwn();
-    void unpack(const std::string& archive);
+    std::vector<std::string> unpack(const std::string& archive);  // the names of what was in it
     Extracted extract(const std::string& archive, const std::string& folder, const std::string& below);
     void place(const std::string& folder, const std::string& name);
     bool obey(const std::string& file);

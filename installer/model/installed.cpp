@@ -27,7 +27,7 @@ std::string versionFile(const Package& package, const Component& component, cons
     const std::size_t last = key.rfind('\\'), before = key.rfind('\\', last - 1);
     if (before == std::string::npos || before >= last) return {};
     key.replace(before + 1, last - before - 1, component.versionRegistryName);
-    return package.machine.settings.value(key, "VersionInfo").value_or("");
+    return package.machine.settings.valueIfAny(key, "VersionInfo");
 }
 
 std::string listedVersion(const Package& package, const Component& component, const std::string& file) {
@@ -50,14 +50,25 @@ void compareVersion(Package& package, Component& component, const std::string& l
 }  // namespace
 
 bool Package::isInstalled(const std::string& component) const {
-    if (registered)
-        return machine.settings.numberValue(settingsPath(*this) + "\\Components\\" + component, "Installed") > 0u;
+    if (registered) {
+        const std::string key = settingsPath(*this) + "\\Components\\" + component;
+        return machine.settings.keyExists(key) && machine.settings.numberValue(key, "Installed") > 0u;
+    }
     const std::string file = presentListFile();
     return !file.empty() && !machine.ini.read(file, ComponentList, component).empty();
 }
 
+std::vector<std::string> Package::installedNames() {
+    std::vector<std::string> names;
+    walk(Order::ChildrenFirst, [&](Component& component) {
+        const bool isSeen = component.has(Component::Offered) && !component.has(Component::Excluded);
+        if (isSeen && isInstalled(component)) names.push_back(component.name);
+    });
+    return names;
+}
+
 std::string Package::versionList() const {
-    if (registered) return machine.settings.value(settingsPath(*this), "VersionInfo").value_or("");
+    if (registered) return machine.settings.valueIfAny(settingsPath(*this), "VersionInfo");
     const std::string list = machine.files.ensureTrailingSlash(location) + VersionList;
     return !location.empty() && machine.files.fileExists(list) ? list : "";
 }
@@ -102,8 +113,9 @@ bool Package::reportIncompatible(const std::string& versions, const std::string&
     return found;
 }
 
-void Package::writeVersions(const std::string& file, bool behindTransfer) {
+bool Package::writeVersions(const std::string& file, bool behindTransfer) {
     if (machine.files.fileExists(file)) machine.files.changeMode(file, 0644);
+    bool written = true;
     walk(Order::ParentsFirst, [&](Component& component) {
         if (component.versionSection.empty()) return;
         const std::string key = versionKey(component);
@@ -115,11 +127,13 @@ void Package::writeVersions(const std::string& file, bool behindTransfer) {
             if (keeps && !machine.ini.read(file, component.versionSection, key).empty()) return;
             component.set(Component::VersionWritten);
         }
-        machine.ini.write(file, component.versionSection, key, component.version);
-        if (!component.versionKeyPrefix.empty())
-            machine.ini.write(file, component.versionSection, component.versionKeyPrefix + "_name",
-                              component.versionKey);
+        const auto write = [&](const std::string& name, const std::string& value) {
+            written &= machine.ini.write(file, component.versionSection, name, value).has_value();
+        };
+        write(key, component.version);
+        if (!component.versionKeyPrefix.empty()) write(component.versionKeyPrefix + "_name", component.versionKey);
     });
+    return written;
 }
 
 }  // namespace installer

@@ -51,16 +51,21 @@ std::string Package::presentListFile() const {
     return {};
 }
 
-void Package::addToPackageList() {
-    if (!carriedOut) return;
+bool Package::addToPackageList() {
+    if (!carriedOut) return true;
     const std::string file = ownListFile(), key = listKeyOf(*this), definition = key + ".msp";
     const std::string& source = machine.run.definitionFile;
-    if (!source.empty() && source != basePath() + definition && machine.files.makeFolder(basePath()))
-        machine.files.copy(source, basePath() + definition);
-    machine.ini.write(file, "Definition", key, definition);
-    machine.ini.write(file, "Uninstall", "DW Registry Root", machine.macros.expandPath(settingsKey));
-    machine.ini.write(file, "Uninstall", "Base Rendition Name", keyName());
-    if (!registered) machine.ini.write(file, PackageList, key, "1");
+    bool written = true;
+    if (!source.empty() && source != basePath() + definition)
+        written = machine.files.makeFolder(basePath()) && machine.files.copy(source, basePath() + definition);
+    const auto write = [&](const char* section, const std::string& name, const std::string& value) {
+        written &= machine.ini.write(file, section, name, value).has_value();
+    };
+    write("Definition", key, definition);
+    write("Uninstall", "DW Registry Root", machine.macros.expandPath(settingsKey));
+    write("Uninstall", "Base Rendition Name", keyName());
+    if (!registered) write(PackageList, key, "1");
+    return written;
 }
 
 bool Package::isListed() const {

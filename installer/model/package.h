@@ -91,11 +91,12 @@ struct Package : PackageRecord {
     // What is installed.
     bool isInstalled(const std::string& component) const;
     bool isInstalled(const Component& component) const { return isInstalled(component.name); }
-    void readInstalled();  // versions, from the settings or the location
+    std::vector<std::string> installedNames();  // of those that users see
+    void readInstalled();                       // versions, from the settings or the location
     bool fits(const std::string& location);
     // Adds what is incompatible with a list of versions to the report. False when nothing is.
     bool reportIncompatible(const std::string& versions, const std::string& report);
-    void writeVersions(const std::string& file, bool behindTransfer);
+    bool writeVersions(const std::string& file, bool behindTransfer);
     std::string versionList() const;  // the file with what is installed; "" when there is none
 
     // Space, in bytes, for what is selected and not installed yet. Refills size, peakSize and kindSizes, and answers
@@ -110,7 +111,7 @@ struct Package : PackageRecord {
     std::string ownListFile() const;
     std::string runListFile() const;      // that of the run, or the one beside the program
     std::string presentListFile() const;  // the first of both that exists
-    void addToPackageList();              // with where its definition lies
+    bool addToPackageList();              // with where its definition lies
     bool isListed() const;
     void removeListFiles();  // and all else that the package has written for itself
     void removeLogs();
@@ -140,8 +141,9 @@ struct Package : PackageRecord {
     // Takes back what is marked as Removing; with the last component goes all that the package has made.
     Outcome remove();
     std::string undoPath() const;  // of the undo table's file
-    void registerComponent(const Component& component);
-    void unregisterComponent(const Component& component);
+    void readUndo();               // adds what earlier runs have noted, once
+    bool registerComponent(const Component& component);
+    bool unregisterComponent(const Component& component);
     void preserve(bool files, bool setsAside);  // files or folders; else they come back
     void returnUnreplaced();                    // preserved files in whose place nothing new has come
     std::string backupFolder();                 // the same one for the whole run
@@ -164,6 +166,10 @@ struct Package : PackageRecord {
     bool compress();
     void measure();
     std::string prepareDisks(std::int64_t capacity);  // the first disk's folder; "" when it failed
+
+  private:
+    bool loadUndo();  // false: there is no such file, or it is damaged
+    bool knowsUndo_ = false;
 };
 
 }  // namespace installer

@@ -114,7 +114,12 @@ class DiskLayout {
     }
 
     bool copy(const Component& component, const FileGroup* group, const std::string& source) const {
-        const std::string target = folder(disk_) + source.substr(mediaRoot(package_).size());
+        const std::string root = mediaRoot(package_);
+        if (!source.starts_with(root)) {
+            machine_.log.toLogs(Entry::Error, machine_.texts.format("IDS_ERR_OUTSIDE_MEDIA", {source}));
+            return false;
+        }
+        const std::string target = folder(disk_) + source.substr(root.size());
         const bool copied =
             machine_.files.makeFolder(machine_.files.pathPart(target)) && machine_.files.copy(source, target);
         std::ofstream(root_ + "multicd.log", std::ios::app)

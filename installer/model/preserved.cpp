@@ -1,6 +1,12 @@
-// Files that an install must not replace are set aside under another name, and come back when it fails.
+// Files that an install must not replace: they are set aside under another name, and come back when it fails. And
+// copies of those that it replaces.
+#include <algorithm>
+#include <ctime>
+
 #include "installer/model/package.h"
+#include "installer/services/helpers.h"
 #include "platform/paths/paths.h"
+#include "platform/text/text.h"
 
 namespace installer {
 
@@ -61,6 +67,25 @@ void Package::returnUnreplaced() {
         for (const char* kind : {"tovk1", "ktold"})
             if (!machine.files.fileExists(path) && machine.files.fileExists(path + key + kind))
                 machine.files.renameFile(path + key + kind, path);
+}
+
+std::string Package::backupFolder() {
+    if (backupPath.empty()) {
+        const std::string own(platform::trim(machine.macros.expandPath(backupName.empty() ? name : backupName)));
+        const std::time_t now = std::time(nullptr);
+        std::tm local{};
+        ::localtime_r(&now, &local);
+        backupPath = basePath() + "backup/" + own + "_" + timeText(machine, "%Y%m%d_%H%M", local) + "/";
+    }
+    return backupPath;
+}
+
+bool Package::ownsPath(const std::string& path) const {
+    const std::string folder = machine.files.pathPart(path);
+    return folder.find('/') != std::string::npos && std::ranges::any_of(ownedFolders, [&](const std::string& each) {
+               const std::string owned = machine.files.ensureTrailingSlash(machine.macros.expandPath(each));
+               return ownsBelow ? folder.starts_with(owned) : folder == owned;
+           });
 }
 
 }  // namespace installer

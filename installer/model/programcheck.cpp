@@ -14,7 +14,7 @@ namespace installer {
 
 namespace {
 
-std::vector<Running> findRunning(Machine& machine, std::string_view list, WithServices services) {
+std::vector<Running> findRunning(Machine& machine, std::string_view list) {
     constexpr std::string_view ServiceMark = "service:";
     const std::vector<std::string> running = machine.programs.running();
     std::vector<Running> found;
@@ -23,7 +23,6 @@ std::vector<Running> findRunning(Machine& machine, std::string_view list, WithSe
         const std::string name(platform::trim(std::string_view(entry).substr(0, middle)));
         std::string shown(platform::trim(std::string_view(entry).substr(std::min(middle + 1, entry.size()))));
         const bool isService = toLower(shown).find(ServiceMark) != std::string::npos;
-        if (isService && services == WithServices::No) continue;
         if (isService)
             shown = machine.programs.serviceDisplayName(std::string(platform::trim(shown.substr(shown.find(':') + 1))));
         else if (shown.empty())
@@ -41,10 +40,10 @@ void warn(Machine& machine, std::string_view text) {
 
 }  // namespace
 
-void checkPrograms(Package& package, std::string_view list, bool isCritical, WithServices services) {
+void checkPrograms(Package& package, std::string_view list, bool isCritical) {
     Machine& machine = package.machine;
     if (!package.detectsPrograms || machine.run.toolMode != ToolMode::None) return;
-    const std::vector<Running> found = findRunning(machine, list, services);
+    const std::vector<Running> found = findRunning(machine, list);
     if (found.empty()) return;
 
     std::string message = machine.texts.text(isCritical ? "IDS_DETECTCRITICALAPP_WARN_MSG" : "IDS_DETECTAPP_WARN_MSG");

@@ -9,12 +9,10 @@ namespace installer {
 struct Machine;
 struct Package;
 
-enum class WithServices : bool { No, Yes };
-
 // `list` has names of programs between bars, each perhaps with "=" and the name that is shown, or with "=service:" and
 // a service. When some of them run, the user chooses whether to go on; beside a critical one nobody can. Throws
 // RunEnded when the installer has to end.
-void checkPrograms(Package& package, std::string_view list, bool isCritical, WithServices services);
+void checkPrograms(Package& package, std::string_view list, bool isCritical);
 
 // "function|library|argument". Calls int(char* buffer, int size, const char* argument, const char* folder), where the
 // folder is that of the library, and answers whether the result is true.

@@ -1,4 +1,4 @@
-// What the settings say of an installed package.
+// What the settings and lists say of an installed package and its components.
 #include <array>
 
 #include "installer/model/package.h"
@@ -8,7 +8,13 @@ namespace installer {
 
 namespace {
 
+constexpr char ComponentList[] = "Component List", RemoveAll[] = "Remove All Components";
 const std::string Maker = "HKEY_LOCAL_MACHINE\\Software\\Mirvane\\";
+
+std::string componentKey(const Package& package, const Component& component) {
+    return "HKEY_LOCAL_MACHINE\\" + package.machine.macros.expandPath(package.settingsKey) + "\\Components\\" +
+           component.name;
+}
 
 std::string installKey(const Package& package) {
     return Maker + package.keyName() + "\\Deploywell";
@@ -36,7 +42,7 @@ std::string Package::keyName() const {
 std::string Package::registeredLocation(LocationKind kind) const {
     static constexpr std::array Names = {"Install Location", "Documentation", "Tour", "Samples", "ProgramData"};
     if (!isRegistered(*this)) return {};
-    return machine.settings.value(installKey(*this), Names[static_cast<std::size_t>(kind)]).value_or("");
+    return machine.settings.valueIfAny(installKey(*this), Names[static_cast<std::size_t>(kind)]);
 }
 
 std::string Package::renditionLocation(LocationKind kind) const {
@@ -84,6 +90,35 @@ void Package::registerLocations() {
             files.grantFullControl(place.folder, true);
     }
     if (!programData.empty() && !withoutDataFolder) machine.settings.createKey(Maker + keyName() + "\\Data");
+}
+
+bool Package::registerComponent(const Component& component) {
+    const std::string file = ownListFile();
+    bool written = true;
+    if (registered) {
+        const std::string key = componentKey(*this, component);
+        written = machine.settings.createKey(key) && machine.settings.setValue(key, "Installed", 1u);
+        if (!component.has(Component::Offered)) return written;
+        if (machine.ini.read(file, RemoveAll, "RemoveAllCompsFlag").empty())
+            written &= machine.ini.write(file, RemoveAll, "RemoveAllCompsFlag", "0").has_value();
+    }
+    return machine.ini.write(file, ComponentList, component.name, "1") && written;
+}
+
+bool Package::unregisterComponent(const Component& component) {
+    bool written = !registered || machine.settings.deleteKey(componentKey(*this, component), true, true);
+    const auto clear = [&](const std::string& file, const std::string& section, const std::string& key) {
+        if (machine.files.fileExists(file)) written &= machine.ini.write(file, section, key, "").has_value();
+    };
+    if (const std::string list = versionList(); !component.versionSection.empty()) {
+        const std::string& prefix = component.versionKeyPrefix;
+        clear(list, component.versionSection, prefix.empty() ? component.versionKey : prefix + "_version");
+        if (!prefix.empty()) clear(list, component.versionSection, prefix + "_name");
+    }
+    if (registered && !component.has(Component::Offered)) return written;
+    clear(presentListFile(), ComponentList, component.name);
+    if (registered && allMarked()) clear(presentListFile(), RemoveAll, "RemoveAllCompsFlag");
+    return written;
 }
 
 void Package::readWorkstationMark() {

@@ -1,26 +1,16 @@
 // Taking a package, or some of its components, off the machine.
 #include <algorithm>
-#include <ctime>
 #include <filesystem>
 #include <ranges>
 #include <set>
 
 #include "installer/model/package.h"
-#include "installer/services/helpers.h"
-#include "installer/services/textutilities.h"
 #include "platform/paths/paths.h"
 #include "platform/text/text.h"
 
 namespace installer {
 
 namespace {
-
-constexpr char ComponentList[] = "Component List", RemoveAll[] = "Remove All Components";
-
-std::string componentKey(const Package& package, const Component& component) {
-    return "HKEY_LOCAL_MACHINE\\" + package.machine.macros.expandPath(package.settingsKey) + "\\Components\\" +
-           component.name;
-}
 
 class PackageRemoval {
   public:
@@ -88,9 +78,10 @@ class PackageRemoval {
         takeBack(component.name);
         if (!removeService(component)) outcome_.failed = true;
         for (const FileGroup& group : component.fileGroups | std::views::reverse) takeBack(group.name);
-        package_.unregisterComponent(component);
+        if (!package_.unregisterComponent(component)) outcome_.failed = true;
         mergeNames(machine_.run.namesToRemove, component.extraNames);
-        saveTable();
+        if (!package_.undoFile.empty() && !package_.undoTable.save(machine_, package_.undoPath()))
+            outcome_.failed = true;
     }
 
     void takeBack(const std::string& name) {
@@ -98,10 +89,6 @@ class PackageRemoval {
         if (found == package_.undoTable.lists.end()) return;
         if (hasFailed(Step::takeBack(found->second, package_))) outcome_.failed = true;
         package_.undoTable.lists.erase(found);
-    }
-
-    void saveTable() {
-        if (!package_.undoFile.empty()) package_.undoTable.save(machine_, package_.undoPath());
     }
 
     // The service that a component has installed stands in a file of its own.
@@ -149,57 +136,17 @@ class PackageRemoval {
 }  // namespace
 
 Outcome Package::remove() {
-    if (undoTable.lists.empty() && !undoFile.empty()) undoTable.load(machine, undoPath());
+    // Without it the files would stay, and nobody would know of them any more.
+    const bool isKnown = undoFile.empty() || loadUndo();
+    if (!isKnown && !installedNames().empty()) {
+        machine.log.write(Unit::Others, Entry::Error, machine.texts.format("IDS_ERR_UNDO_DAMAGED", {undoPath()}));
+        return {.failed = true};
+    }
     return PackageRemoval(*this).remove();
 }
 
 std::string Package::undoPath() const {
     return machine.files.fullPath(machine.macros.expandPath(undoFile), basePath()).value_or("");
-}
-
-void Package::registerComponent(const Component& component) {
-    if (registered) {
-        const std::string key = componentKey(*this, component);
-        if (machine.settings.createKey(key)) machine.settings.setValue(key, "Installed", 1u);
-        if (!component.has(Component::Offered)) return;
-        if (machine.ini.read(ownListFile(), RemoveAll, "RemoveAllCompsFlag").empty())
-            machine.ini.write(ownListFile(), RemoveAll, "RemoveAllCompsFlag", "0");
-    }
-    machine.ini.write(ownListFile(), ComponentList, component.name, "1");
-}
-
-void Package::unregisterComponent(const Component& component) {
-    if (registered) machine.settings.deleteKey(componentKey(*this, component), true, true);
-    if (const std::string list = versionList(); !list.empty() && !component.versionSection.empty()) {
-        const std::string& prefix = component.versionKeyPrefix;
-        const std::vector<std::string> keys = prefix.empty()
-                                                  ? std::vector<std::string>{component.versionKey}
-                                                  : std::vector<std::string>{prefix + "_version", prefix + "_name"};
-        for (const std::string& key : keys) machine.ini.write(list, component.versionSection, key, "");
-    }
-    const std::string file = presentListFile();
-    if (file.empty() || (registered && !component.has(Component::Offered))) return;
-    machine.ini.write(file, ComponentList, component.name, "");
-    if (registered && allMarked()) machine.ini.write(file, RemoveAll, "RemoveAllCompsFlag", "");
-}
-
-std::string Package::backupFolder() {
-    if (backupPath.empty()) {
-        const std::string own(platform::trim(machine.macros.expandPath(backupName.empty() ? name : backupName)));
-        const std::time_t now = std::time(nullptr);
-        std::tm local{};
-        ::localtime_r(&now, &local);
-        backupPath = basePath() + "backup/" + own + "_" + timeText(machine, "%Y%m%d_%H%M", local) + "/";
-    }
-    return backupPath;
-}
-
-bool Package::ownsPath(const std::string& path) const {
-    const std::string folder = machine.files.pathPart(path);
-    return folder.find('/') != std::string::npos && std::ranges::any_of(ownedFolders, [&](const std::string& each) {
-               const std::string owned = machine.files.ensureTrailingSlash(machine.macros.expandPath(each));
-               return ownsBelow ? folder.starts_with(owned) : folder == owned;
-           });
 }
 
 void Package::removeEmptyFolders() {

@@ -195,7 +195,7 @@ void Package::readPageDefaults() {
         if (entry.kind == DialogEntry::Kind::ShortcutFolder)
             machine.run.forAllUsers = isOn(entry.allUsers).value_or(machine.run.forAllUsers);
         if (entry.kind == DialogEntry::Kind::InstallType && typeSetsWorkstation)
-            if (const std::optional<bool> on = isOn(entry.typeMacro))
+            if (const std::optional<bool> on = isOn(entry.optionSymbol))
                 modes = *on ? modes | Workstation : modes & ~Workstation;
     }
 }

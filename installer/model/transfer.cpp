@@ -16,18 +16,33 @@ class PackageTransfer {
 
     Outcome transfer() {
         const bool installs = !run_.does(Transfer::CopiesMedia);
-        if (installs) setAside(true);
         machine_.macros.setMacro("THISTARGET", machine_.files.stripTrailingSlash(destination_), true);
         if (!prepareFolder()) return {.failed = true};
-        applySteps(Phase::BeforeFiles);
-        installAll(package_.topComponents);
-        if (!run_.outcome.stopped) applySteps(Phase::BehindFiles);
-        keepUndo();
+        if (installs) setAside(true);
+        attempt([&] {
+            applySteps(Phase::BeforeFiles);
+            installAll(package_.topComponents);
+            if (!run_.outcome.stopped) applySteps(Phase::BehindFiles);
+        });
+        if (run_.does(Transfer::RecordsUndo)) keepUndo(package_);
+        saveUndo();
         if (installs) run_.outcome ? package_.returnUnreplaced() : setAside(false);
+        if (ended_) throw *ended_;
         return run_.outcome;
     }
 
   private:
+    // A condition may end the run at any place. What was done until then is noted first.
+    template <class Work>
+    void attempt(const Work& work) {
+        try {
+            work();
+        } catch (const RunEnded& ended) {
+            ended_ = ended;
+            run_.outcome.stopped = true;
+        }
+    }
+
     void setAside(bool on) {
         for (const bool files : {on, !on}) package_.preserve(files, on);
     }
@@ -103,12 +118,14 @@ class PackageTransfer {
         const bool hasFiles = !component.has(Component::WithoutFiles);
         const bool runsSteps = hasFiles && (run_.does(Transfer::RunsSteps) || component.has(Component::RunsSteps));
         const auto applySteps = [&](Phase phase) {
-            if (runsSteps)
-                run_.outcome.failed |= hasFailed(Step::apply(component.steps, phase, package_, &component.undo));
+            std::vector<Step>* const undo = run_.does(Transfer::RecordsUndo) ? &component.undo : nullptr;
+            if (runsSteps) run_.outcome.failed |= hasFailed(Step::apply(component.steps, phase, package_, undo));
         };
-        applySteps(Phase::BeforeFiles);
-        if (hasFiles) copyGroups(component, folder);
-        if (!run_.outcome.stopped) applySteps(Phase::BehindFiles);
+        attempt([&] {
+            applySteps(Phase::BeforeFiles);
+            if (hasFiles) copyGroups(component, folder);
+            if (!run_.outcome.stopped) applySteps(Phase::BehindFiles);
+        });
         component.isTransferred = true;
         // What was copied before the user gave up can be removed, too, and the next install begins this one again.
         component.hasSkippedFiles |= run_.outcome.stopped;
@@ -124,26 +141,35 @@ class PackageTransfer {
 
     // From here on a removal finds the component, whatever happens to this run.
     void complete(Component& component, const std::string& folder) {
-        if (!machine_.files.flush(folder)) run_.outcome.failed = true;
-        package_.undoTable.add(component.name, component.undo);
-        component.undo.clear();
-        for (FileGroup& group : component.fileGroups) {
-            package_.undoTable.add(group.name, group.undo);
-            group.undo.clear();
-        }
-        keepUndo();
+        // One that only has steps may have made no folder.
+        if (machine_.files.folderExists(folder) && !machine_.files.flush(folder)) run_.outcome.failed = true;
+        keepUndo(component);
+        for (FileGroup& group : component.fileGroups) keepUndo(group);
+        saveUndo();
         package_.carriedOut = true;
-        package_.registerComponent(component);
-        if (!isListed_) package_.addToPackageList();
+        if (!package_.registerComponent(component)) run_.outcome.failed = true;
+        if (!isListed_ && !package_.addToPackageList()) run_.outcome.failed = true;
         isListed_ = true;
     }
 
-    void keepUndo() {
-        if (!run_.does(Transfer::RecordsUndo)) return;
-        package_.undoTable.add(package_.name, package_.undo);
-        package_.undo.clear();
-        if (!package_.undoFile.empty() && !package_.undoTable.save(machine_, package_.undoPath()))
-            run_.outcome.failed = true;
+    // What an earlier install has noted isn't done twice. Steps that the definition brings get the values of this run.
+    void keepUndo(Common& common) {
+        for (Step& step : common.undo)
+            if (!step.runsBackwards) step.expandMacros(package_);
+        if (const auto known = package_.undoTable.lists.find(common.name); known != package_.undoTable.lists.end())
+            std::erase_if(common.undo, [&](const Step& step) {
+                const auto* file = std::get_if<SystemStep>(&step.action);
+                // The group has looked for these.
+                if (file && file->code == SystemStep::Code::DeleteFile) return false;
+                return std::ranges::find(known->second, step) != known->second.end();
+            });
+        package_.undoTable.add(common.name, common.undo);
+        common.undo.clear();
+    }
+
+    void saveUndo() {
+        if (package_.undoFile.empty() || !run_.does(Transfer::RecordsUndo)) return;
+        if (!package_.undoTable.save(machine_, package_.undoPath())) run_.outcome.failed = true;
     }
 
     TransferRun run_;
@@ -152,6 +178,7 @@ class PackageTransfer {
     std::string destination_;
     std::set<const Component*> seen_;
     bool isListed_ = false;
+    std::optional<RunEnded> ended_;
 };
 
 }  // namespace
@@ -159,9 +186,30 @@ class PackageTransfer {
 Outcome Package::transfer(const std::string& destination, std::uint32_t mode) {
     if (wantsBackup) machine.run.backupFolder = backupFolder();
     machine.run.installLocation = location;
-    if (mode & Transfer::RecordsUndo && undoTable.lists.empty() && !undoFile.empty())
-        undoTable.load(machine, undoPath());
+    if (mode & Transfer::RecordsUndo && !undoFile.empty()) readUndo();
     return PackageTransfer(*this, destination, mode).transfer();
+}
+
+// A definition may have steps of its own, which stand behind those.
+bool Package::loadUndo() {
+    UndoTable noted;
+    if (knowsUndo_) return true;
+    if (!noted.load(machine, undoPath())) return false;
+    noted.merge(undoTable);
+    undoTable = std::move(noted);
+    return knowsUndo_ = true;
+}
+
+void Package::readUndo() {
+    const bool isDamaged = !loadUndo() && machine.files.fileExists(undoPath());
+    knowsUndo_ = true;
+    if (!isDamaged) return;
+    // What is installed comes again, so that a removal finds everything.
+    walk(Order::ParentsFirst, [&](Component& component) {
+        if (!isInstalled(component)) return;
+        component.set(Component::FoundCurrent | Component::IsCurrent, false);
+        component.set(Component::Selected);
+    });
 }
 
 }  // namespace installer

@@ -24,6 +24,7 @@ struct MessageText {
 constexpr MessageText MessageTexts[] = {
     {Code::StrippedSlash, "IDS_MSG_TAR_STRIP_LEAD_SLASH"},
     {Code::IsArchive, "IDS_MSG_TAR_IS_ARCHIVE"},
+    {Code::ArchiveReplaced, "IDS_WARN_TAR_OVERWRITE_TARFILE"},
     {Code::Replaced, "IDS_WARN_TAR_OVERWRITE_FILE"},
     {Code::NoMode, "IDS_WARN_TAR_RESTORE_MODE"},
     {Code::NoTime, "IDS_WARN_TAR_RESTORE_TIMESTAMP"},
@@ -35,6 +36,7 @@ constexpr MessageText MessageTexts[] = {
     {Code::NotClosed, "IDS_ERR_TAR_CLOSE_TAR_FAIL"},
     {Code::NotAdded, "IDS_ERR_TAR_ADD_FAIL"},
     {Code::NotExtracted, "IDS_ERR_TAR_EXTRACT_FAIL"},
+    {Code::NotFound, "IDS_ERR_TAR_EXT_FAIL_FILE_DNE"},
     {Code::NoHeader, "IDS_ERR_TAR_NOT_USTAR"},
     {Code::NotListed, "IDS_ERR_TAR_LIST_ENTRIES_FAIL"},
 
@@ -175,7 +177,6 @@ std::map<std::string, std::uint64_t> Archives::entrySizes(const std::string& arc
     return isListed ? sizes : std::map<std::string, std::uint64_t>();
 }
 
-// Keeps a file that is about to be replaced. An older backup stays.
 bool Archives::backUp(const std::string& path) const {
     const Files& files = machine_.files;
     const RunFacts& run = machine_.run;

@@ -65,6 +65,9 @@ class Archives {
     bool extractEntry(const std::string& archive, const std::string& name, const std::string& folder,
                       const EntryExtraction& how) const;
 
+    // Keeps a file that is about to be replaced or deleted in the run's backup folder. An older backup stays.
+    bool backUp(const std::string& path) const;
+
     // "a.txt" becomes "a.txt.gz", beside it or in a folder, and goes.
     bool compressFile(const std::string& path, const std::string& folder = {}) const;
     bool decompressFile(const std::string& path, const std::string& folder = {}, bool removesPacked = false) const;
@@ -74,7 +77,6 @@ class Archives {
     archive::Tell teller() const;
     std::string target(const std::string& archive) const;
     bool forEach(const std::string& archive, const std::function<void(const archive::Entry&)>& visit) const;
-    bool backUp(const std::string& path) const;
 
     Machine& machine_;
 };

@@ -30,6 +30,11 @@ Result<void> Files::walk(const std::string& folder, Walk& walk) const {
         if (!entry) return {};
         const std::string_view name = entry->d_name;
         if (name == "." || name == "..") continue;
+        // As a path it would mean another file.
+        if (name.find('\\') != name.npos) {
+            log(Entry::Warning, text("IDS_WARN_BACKSLASH", {folder + entry->d_name}));
+            continue;
+        }
         const std::string path = folder + entry->d_name;
         struct stat status;
         if (fstatat(dirfd(entries.get()), entry->d_name, &status, AT_SYMLINK_NOFOLLOW)) {

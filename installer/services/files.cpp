@@ -76,7 +76,7 @@ std::string Files::pathPart(const std::string& path) const {
 }
 
 bool Files::isPathAbsolute(const std::string& path) const {
-    if (!path.empty()) return paths::isAbsolute(paths::withSlashes(path.substr(path.find_first_not_of(" \t\n\v\f\r"))));
+    if (!path.empty()) return paths::isAbsolute(paths::withSlashes(platform::trim(path)));
     emptyPath("IDS_ERR_ISPATHABSOLUTE", text("IDS_ERR_ISPATHABSOLUTE_FAIL", {path}));
     return false;
 }

@@ -1,8 +1,8 @@
 #include "installer/services/helpers.h"
 
+#include <algorithm>
 #include <cerrno>
 #include <charconv>
-#include <clocale>
 #include <cstdio>
 #include <cstring>
 
@@ -10,6 +10,7 @@
 #include <unicode/numberformatter.h>
 
 #include "installer/services/machine.h"
+#include "installer/services/textutilities.h"
 #include "platform/text/text.h"
 
 namespace installer {
@@ -31,9 +32,19 @@ constexpr ErrorText ErrorTexts[] = {
     {EINVAL, "IDS_ERR_EINVAL"}, {EMFILE, "IDS_ERR_EMFILE"},   {ENOSPC, "IDS_ERR_ENOSPC"},      {EDOM, "IDS_ERR_EDOM"},
     {ERANGE, "IDS_ERR_ERANGE"}, {EDEADLK, "IDS_ERR_EDEADLK"}, {ENOTEMPTY, "IDS_ERR_ENOTEMPTY"}};
 
-constexpr std::pair<std::string_view, const char*> TimeLocales[] = {{"DE", "de_DE.UTF-8"}, {"FR", "fr_FR.UTF-8"},
-                                                                    {"JA", "ja_JP.UTF-8"}, {"ES", "es_ES.UTF-8"},
-                                                                    {"NL", "nl_NL.UTF-8"}, {"SV", "sv_SE.UTF-8"}};
+constexpr std::string_view DateLanguages[] = {"DE", "FR", "JA", "ES", "NL", "SV"};
+
+// Names of days and months, as strftime asks for them. The first day is Monday.
+std::string withNames(std::string_view format, const std::tm& time, const platform::Locale& locale) {
+    const std::string day = std::to_string((time.tm_wday + 6) % 7 + 1), month = std::to_string(time.tm_mon + 1);
+    const std::pair<std::string_view, std::string> names[] = {{"%a", "sAbbrevDayName" + day},
+                                                              {"%A", "sDayName" + day},
+                                                              {"%b", "sAbbrevMonthName" + month},
+                                                              {"%B", "sMonthName" + month}};
+    std::string result(format);
+    for (const auto& [place, name] : names) result = replaceSubstrings(result, place, locale.value(name).value_or(""));
+    return result;
+}
 
 bool isDigit(char character) {
     return character >= '0' && character <= '9';
@@ -78,21 +89,17 @@ std::string sizeText(const Machine& machine, std::int64_t bytes) {
     return numberText(std::to_string(bytes)) + machine.texts.text("IDS_BYTES");
 }
 
-std::string timeText(const Machine& machine, const char* format, const std::tm& time) {
+std::string timeText(const Machine& machine, std::string_view format, const std::tm& time) {
     std::tm shown = time;
     if (shown.tm_year == 0) {
         const std::time_t now = std::time(nullptr);
         localtime_r(&now, &shown);
     }
-    const char* name = "en_US.UTF-8";
-    for (const auto& [code, locale] : TimeLocales)
-        if (code == machine.texts.languageCode()) name = locale;
-    const locale_t locale = newlocale(LC_TIME_MASK, name, nullptr);
+    const std::string language = machine.texts.languageCode();
+    const auto locale = platform::Locale::find(std::ranges::count(DateLanguages, language) ? language : "en");
+    const std::string plain = replaceSubstrings(std::string(format), "%c", "%A, %d %B %Y %H:%M:%S");
     char text[256];
-    const std::size_t length = locale ? strftime_l(text, sizeof text, format, &shown, locale)
-                                      : std::strftime(text, sizeof text, format, &shown);
-    if (locale) freelocale(locale);
-    return {text, length};
+    return {text, std::strftime(text, sizeof text, withNames(plain, shown, *locale).c_str(), &shown)};
 }
 
 std::string errorText(const Machine& machine, int number) {

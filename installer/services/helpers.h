@@ -14,7 +14,7 @@ struct Machine;
 std::string sizeText(const Machine& machine, std::int64_t bytes);  // "1.50 MB"
 std::string numberText(std::string_view number);  // "1234.5" as the user's region writes it, "1,234.50"
 // As strftime does, in the language of the installer's texts. A time without a year is the present one.
-std::string timeText(const Machine& machine, const char* format, const std::tm& time);
+std::string timeText(const Machine& machine, std::string_view format, const std::tm& time);
 // What went wrong, by the number that the system gave.
 std::string errorText(const Machine& machine, int number);
 

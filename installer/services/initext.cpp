@@ -29,6 +29,11 @@ std::string_view withoutQuotes(std::string_view value) {
     return inner.size() == 1 ? std::string_view() : inner.substr(1, inner.size() - 2);
 }
 
+std::optional<std::string_view> textBeforeEquals(std::string_view line) {
+    const std::size_t equals = line.find('=');
+    return equals == line.npos ? std::nullopt : std::optional(trim(line.substr(0, equals)));
+}
+
 bool isComment(std::string_view line) {
     return !headerName(line) && line.find(';') != line.npos && line.find('=') == line.npos;
 }
@@ -36,9 +41,7 @@ bool isComment(std::string_view line) {
 }  // namespace
 
 std::optional<std::string_view> iniKey(std::string_view line) {
-    const std::size_t equals = line.find('=');
-    if (equals == line.npos || headerName(line)) return {};
-    return trim(line.substr(0, equals));
+    return headerName(line) ? std::nullopt : textBeforeEquals(line);
 }
 
 IniText::IniText(std::string_view text) {
@@ -71,8 +74,10 @@ std::vector<std::string> IniText::lines(const Section& section) const {
 }
 
 std::size_t IniText::find(const Section& section, std::string_view key) const {
+    // In a file without sections a value in brackets begins none.
+    const auto keyOf = section.header == wholeFile().header ? textBeforeEquals : iniKey;
     std::size_t at = section.begin();
-    while (at < section.end && iniKey(lines_[at]) != trim(key)) ++at;
+    while (at < section.end && keyOf(lines_[at]) != trim(key)) ++at;
     return at;
 }
 

@@ -24,10 +24,6 @@ constexpr std::string_view ReservedNames[] = {
 constexpr char SystemFolder[] = "/usr/lib";
 constexpr char SystemKey[] = "HKEY_LOCAL_MACHINE\\Software\\Microsoft\\Windows\\CurrentVersion";
 
-std::string settingOrEmpty(const Machine& machine, const char* name) {
-    return machine.settings.keyExists(SystemKey) ? machine.settings.value(SystemKey, name).value_or("") : "";
-}
-
 struct Predefined {
     std::string_view name;
     std::optional<std::string> (*value)(const Machine&);
@@ -47,8 +43,9 @@ constexpr Predefined PredefinedMacros[] = {
          return file.empty() ? std::nullopt : std::optional(m.files.fileNamePart(file));
      }},
     {"USERNAME", [](const Machine& m) { return std::optional(m.programs.userName()); }},
-    {"PROGRAMFILES", [](const Machine& m) { return std::optional(settingOrEmpty(m, "ProgramFilesDir")); }},
-    {"COMMONFILES", [](const Machine& m) { return std::optional(settingOrEmpty(m, "CommonFilesDir")); }},
+    {"PROGRAMFILES",
+     [](const Machine& m) { return std::optional(m.settings.valueIfAny(SystemKey, "ProgramFilesDir")); }},
+    {"COMMONFILES", [](const Machine& m) { return std::optional(m.settings.valueIfAny(SystemKey, "CommonFilesDir")); }},
     {"WINDRIVE", [](const Machine&) { return std::optional<std::string>("/"); }},
     {"WINSYSDIR", [](const Machine&) { return std::optional<std::string>(SystemFolder); }},
     {"WINDIR", [](const Machine&) { return std::optional<std::string>("/usr"); }},

@@ -112,6 +112,11 @@ void NewFile::takeOwner(const struct stat& old) {
 }
 
 Result<void> NewFile::replace() {
+    struct stat old;
+    if (!fstatat(folder_, name_.c_str(), &old, AT_SYMLINK_NOFOLLOW) && !S_ISREG(old.st_mode) && !S_ISLNK(old.st_mode)) {
+        errno = S_ISDIR(old.st_mode) ? EISDIR : EEXIST;
+        return platform::fail(platform::systemFailure("replace", name_));
+    }
     // Some file systems tell only here that a write has failed.
     const int copy = dup(descriptor_);
     if (copy < 0 || close(copy) || renameat(folder_, temporary_.c_str(), folder_, name_.c_str()))

@@ -33,7 +33,7 @@ class NewFile {
     Result<void> write(std::string_view bytes);
     // Belongs to the same user as the old version, and has its mode.
     void takeOwner(const struct stat& old);
-    // Takes the place of a file or link, never of a folder.
+    // Takes the place of a file or link, never of a folder or device.
     Result<void> replace();
 
     // Makes a link in place of a file or another link.

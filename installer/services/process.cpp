@@ -118,7 +118,8 @@ Result<Process> Process::start(const std::vector<std::string>& arguments, const 
     FileActions actions;
     posix_spawn_file_actions_addopen(actions.get(), STDIN_FILENO, "/dev/null", O_RDONLY, 0);
     for (const int stream : {STDOUT_FILENO, STDERR_FILENO})
-        if (!how.isWaitedFor) posix_spawn_file_actions_addopen(actions.get(), stream, "/dev/null", O_WRONLY, 0);
+        if (!how.isWaitedFor || how.output >= 0)
+            posix_spawn_file_actions_addopen(actions.get(), stream, "/dev/null", O_WRONLY, 0);
     if (how.output >= 0) posix_spawn_file_actions_adddup2(actions.get(), how.output, STDOUT_FILENO);
     posix_spawn_file_actions_addclosefrom_np(actions.get(), STDERR_FILENO + 1);
     if (!how.folder.empty()) posix_spawn_file_actions_addchdir_np(actions.get(), how.folder.c_str());
@@ -126,7 +127,7 @@ Result<Process> Process::start(const std::vector<std::string>& arguments, const 
     std::vector<char*> pointers;
     for (const std::string& argument : arguments) pointers.push_back(const_cast<char*>(argument.c_str()));
     pointers.push_back(nullptr);
-    const Attributes attributes(how.isWaitedFor ? POSIX_SPAWN_SETPGROUP : POSIX_SPAWN_SETSID);
+    const Attributes attributes(!how.isWaitedFor ? POSIX_SPAWN_SETSID : how.hasTimeOut ? POSIX_SPAWN_SETPGROUP : 0);
     pid_t id = 0;
     errno = arguments.empty()
                 ? EINVAL

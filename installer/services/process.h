@@ -22,8 +22,9 @@ std::vector<std::string> splitCommand(std::string_view command);
 
 struct ProcessStart {
     std::string folder{};     // where it runs; "": where this process does
+    bool hasTimeOut = false;  // it can be ended with all that it has started
     bool isWaitedFor = true;  // else it gets a session of its own, and nothing of this one's input and output
-    int output = -1;          // what it writes to instead of this process's output
+    int output = -1;          // what it writes to instead of this process's output; its messages are lost then
 };
 
 class Process {

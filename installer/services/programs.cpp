@@ -71,7 +71,9 @@ int Programs::run(const std::string& fullCommand, const Launch& how) const {
     }
     const std::optional<int> code = process->wait([this] { machine_.user.idle(); });
     machine_.macros.setMacro("LAST_EXIT_CODE", std::to_string(code.value_or(ECHILD)), true);
-    return code ? finished(command, *code, how) : finished(command, NotStarted, {});
+    if (code) return finished(command, *code, how);
+    log(Entry::Error, "IDS_ERR_LAUNCHCMD_FAIL", {command});
+    return NotStarted;
 }
 
 int Programs::finished(const std::string& command, int code, const Launch& how) const {
@@ -94,7 +96,7 @@ int Programs::finished(const std::string& command, int code, const Launch& how) 
 int Programs::runProcess(const ProcessRun& run) const {
     const std::string command = run.program + (run.arguments.empty() ? "" : " " + run.arguments);
     const bool waits = run.wait != "NO";
-    Result<Process> process = Process::start(splitCommand(command), {.isWaitedFor = waits});
+    Result<Process> process = Process::start(splitCommand(command), {.hasTimeOut = true, .isWaitedFor = waits});
     if (!process) {
         logNotStarted(Entry::Warning, process.error().number, command);
         return NotStarted;
@@ -121,16 +123,17 @@ std::string Programs::openCommand(const std::string& file) const {
     const std::string name = machine_.files.fileNamePart(file);
     const std::size_t dot = name.rfind('.');
     const Result<std::string> path = machine_.files.fullPath(file);
-    if (!path || dot == name.npos || path->find('"') != path->npos) return {};
-    const std::string extension = name.substr(dot), root = "HKEY_CLASSES_ROOT\\", quoted = "\"" + *path + "\"";
+    if (!path || path->find('"') != path->npos) return {};
+    const std::string quoted = "\"" + *path + "\"";
+    const bool hasDisplay = std::getenv("DISPLAY") || std::getenv("WAYLAND_DISPLAY");
+    const std::string usual = hasDisplay ? "xdg-open " + quoted : "";
+    if (machine_.files.folderExists(*path)) return usual;
+    if (dot == name.npos) return {};
+    const std::string extension = name.substr(dot), root = "HKEY_CLASSES_ROOT\\";
     const Settings& settings = machine_.settings;
-    const auto standardValue = [&](const std::string& key) {
-        return settings.keyExists(key) ? settings.value(key, "(Default)").value_or("") : "";
-    };
-    const std::string type = standardValue(root + extension);
-    std::string command = type.empty() ? "" : standardValue(root + type + "\\Shell\\Open\\Command");
-    if (command.empty())
-        return std::getenv("DISPLAY") || std::getenv("WAYLAND_DISPLAY") ? "xdg-open " + quoted : std::string();
+    const std::string type = settings.valueIfAny(root + extension, "(Default)");
+    std::string command = type.empty() ? "" : settings.valueIfAny(root + type + "\\Shell\\Open\\Command", "(Default)");
+    if (command.empty()) return usual;
     if (const std::size_t place = command.rfind('%'); place != command.npos) {
         const bool isQuoted = std::count(command.begin(), command.begin() + place, '"') % 2;
         return command.replace(place, 2, isQuoted ? *path : quoted);

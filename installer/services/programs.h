@@ -45,7 +45,7 @@ class Programs {
     int run(const std::string& command, const Launch& how = {}) const;
     // 0 done, 1 with a warning in the log, -1 not started.
     int runProcess(const ProcessRun& process) const;
-    // The command that opens a file with its program; "" when nothing does.
+    // The command that opens a file with its program, or a folder; "" when nothing does.
     std::string openCommand(const std::string& file) const;
     // Programs register themselves; libraries can't be registered.
     bool registerServerFile(const std::string& file, bool unregister) const;

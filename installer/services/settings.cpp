@@ -104,6 +104,10 @@ std::optional<std::string> Settings::value(const std::string& key, const std::st
     return *text;
 }
 
+std::string Settings::valueIfAny(const std::string& key, const std::string& name) const {
+    return keyExists(key) ? value(key, name).value_or("") : "";
+}
+
 std::optional<std::uint32_t> Settings::numberValue(const std::string& key, const std::string& name) const {
     const std::optional<platform::SettingsValue> value = anyValue(key, name);
     const std::uint32_t* const number = value ? std::get_if<std::uint32_t>(&*value) : nullptr;

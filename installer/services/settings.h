@@ -32,6 +32,8 @@ class Settings {
     // Nothing, and no entry in the log, when the value is missing or of the other type.
     std::optional<std::string> value(const std::string& key, const std::string& name) const;
     std::optional<std::uint32_t> numberValue(const std::string& key, const std::string& name) const;
+    // The same, but a missing key isn't worth an entry in the log either.
+    std::string valueIfAny(const std::string& key, const std::string& name) const;
     // Of any type, to put it back later.
     std::optional<platform::SettingsValue> anyValue(const std::string& key, const std::string& name) const;
 

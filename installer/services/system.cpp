@@ -7,6 +7,8 @@
 #include <cstdio>
 #include <cstdlib>
 
+#include <unicode/locid.h>
+
 #include "installer/services/machine.h"
 #include "installer/services/textutilities.h"
 #include "platform/text/resourcetexts.h"
@@ -69,9 +71,10 @@ std::string Programs::userName() const {
 std::string Programs::localeName() const {
     const platform::LocaleParts parts = platform::LocaleParts::of(languageSetting());
     if (!parts.language.empty() && !parts.region.empty()) return parts.language + "_" + parts.region;
-    if (const auto known = parts.language.empty() ? std::nullopt : platform::Locale::find(parts.language))
-        if (const platform::Country* country = known->country())
-            return parts.language + "_" + country->code.substr(0, 2);
+    icu::Locale likely(parts.language.c_str());
+    UErrorCode status = U_ZERO_ERROR;
+    if (!parts.language.empty()) likely.addLikelySubtags(status);
+    if (U_SUCCESS(status) && *likely.getCountry()) return parts.language + "_" + likely.getCountry();
     constexpr char Standard[] = "en_US";
     machine_.log.write(Unit::Environment, Entry::Warning, machine_.texts.format("IDS_WARN_GETLOCALE_FAIL", {Standard}));
     return Standard;

@@ -82,8 +82,11 @@ std::optional<Texts::Catalogue> Texts::readHeader(const std::string& path, bool 
         const std::string_view value = platform::trim(line.substr(word->size()));
         field =
             &field == &catalogue.displayName || &field == &catalogue.languages ? std::string(value) : toUpper(value);
-        if (&field == &catalogue.codeSet && checksCodeSet && !acceptCodeSet(field))
+        if (&field == &catalogue.wrap && field != "ASIAN") field = "LATIN";
+        if (&field == &catalogue.codeSet && checksCodeSet && !acceptCodeSet(field)) {
             report(Entry::Error, "IDS_ERR_RSC_INVALID_CODE", {value});
+            field.clear();
+        }
     }
     if (!catalogue.displayName.empty() && !catalogue.code.empty() && !catalogue.codeSet.empty() &&
         !catalogue.wrap.empty())

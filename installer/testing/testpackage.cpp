@@ -13,7 +13,7 @@ Component makeComponent(const std::string& name, const std::string& title, const
     component.versionSection = "Components";
     component.versionKey = name;
     component.destination = "$(APPPATH)";
-    component.set(Component::Offered | Component::RunsSteps | Component::InLocation);
+    component.set(Component::Offered | Component::InLocation);
     component.requiredComponent = "COMMON";
     return component;
 }

@@ -38,7 +38,7 @@ std::optional<SqlFailure> problemOf(std::string_view text) {
 std::string withSteps(const std::string& text) {
     constexpr struct {
         std::string_view driver, option, value;
-    } Drivers[] = {{"driver=sqlite", "StepAPI", "=1"}, {"driver=postgresql", "UseDeclareFetch", "=1;Fetch=1000"}};
+    } Drivers[] = {{"driver=sqlite", "StepAPI", "=1"}, {"driver=postgresql", "UseDeclareFetch", "=1;Fetch=4096"}};
     std::string known = toLower(text);
     std::erase(known, '{');
     for (const auto& [driver, option, value] : Drivers)

@@ -5,10 +5,12 @@
 #include <string.h>
 
 #include <algorithm>
+#include <bit>
 #include <charconv>
 #include <chrono>
 #include <cmath>
 #include <cstring>
+#include <mutex>
 #include <tuple>
 
 #include "platform/sql/connectiontext.h"
@@ -19,7 +21,7 @@ namespace platform::sql {
 namespace {
 
 constexpr std::size_t BytesOfArray = 1 << 20;
-constexpr std::size_t MostRows = 512;
+constexpr std::size_t MostRows = 1024;       // so many steps of the server are whole arrays (connectiontext.cpp)
 constexpr std::size_t LongestDecimal = 400;  // what loses digits before its point can't be a double anyway
 constexpr std::size_t LongestWhole = 32, LongestTimestamp = 64;
 constexpr unsigned LastYear = 9999;
@@ -206,6 +208,8 @@ struct Connection::State {
     SQLHENV environment = SQL_NULL_HENV;
     SQLHDBC connection = SQL_NULL_HDBC;
     bool isConnected = false;
+    std::mutex lock;  // of the next one
+    SQLHSTMT statement = SQL_NULL_HSTMT;
 
     State() {
         SQLAllocHandle(SQL_HANDLE_ENV, SQL_NULL_HANDLE, &environment);
@@ -221,6 +225,11 @@ struct Connection::State {
         if (environment != SQL_NULL_HENV) SQLFreeHandle(SQL_HANDLE_ENV, environment);
     }
 };
+
+void Connection::cancel() const {
+    const std::scoped_lock guard(state_->lock);
+    if (state_->statement != SQL_NULL_HSTMT) SQLCancel(state_->statement);
+}
 
 Connection::Connection(std::shared_ptr<State> state) : state_(std::move(state)) {}
 Connection::Connection(Connection&&) noexcept = default;
@@ -258,18 +267,24 @@ struct Cursor::State {
     std::vector<Column> columns;
     std::vector<Bound> bound;
     std::vector<SQLUSMALLINT> statuses;
+    std::size_t longestText = 0;
     SQLULEN fetchedRows = 0;
     bool countsRows = true;  // else each fetch is one row
+    bool hasRun = false, hasEnded = false;
 
     ~State() {
-        if (statement != SQL_NULL_HSTMT) SQLFreeHandle(SQL_HANDLE_STMT, statement);
+        if (statement == SQL_NULL_HSTMT) return;
+        const std::scoped_lock guard(connection->lock);
+        if (connection->statement == statement) connection->statement = SQL_NULL_HSTMT;
+        SQLFreeHandle(SQL_HANDLE_STMT, statement);
     }
     SqlFailure failure() const { return failureOf(SQL_HANDLE_STMT, statement); }
 
     bool bindParameters();
     bool skipToColumns(SQLSMALLINT& count);
     bool describe(SQLSMALLINT count);
-    bool bind(std::size_t longestText);
+    bool bind();
+    bool run();
 };
 
 bool Cursor::State::bindParameters() {
@@ -295,6 +310,7 @@ bool Cursor::State::skipToColumns(SQLSMALLINT& count) {
 }
 
 bool Cursor::State::describe(SQLSMALLINT count) {
+    columns.clear();
     for (SQLSMALLINT i = 1; i <= count; ++i) {
         SQLCHAR name[256] = {};
         SQLSMALLINT length = 0, type = 0, scale = 0, nullable = 0;
@@ -313,10 +329,10 @@ bool Cursor::State::describe(SQLSMALLINT count) {
     return true;
 }
 
-bool Cursor::State::bind(std::size_t longestText) {
+bool Cursor::State::bind() {
     std::size_t bytes = 1;
     for (const Column& column : columns) bytes += fetched(column.type, longestText).size;
-    SQLULEN rows = std::clamp<std::size_t>(BytesOfArray / bytes, 1, MostRows);
+    SQLULEN rows = std::bit_floor(std::clamp<std::size_t>(BytesOfArray / bytes, 1, MostRows));
     const auto takesRows = [this](SQLULEN count) {
         return succeeded(SQLSetStmtAttr(statement, SQL_ATTR_ROW_ARRAY_SIZE, reinterpret_cast<SQLPOINTER>(count), 0));
     };
@@ -335,27 +351,45 @@ bool Cursor::State::bind(std::size_t longestText) {
     return true;
 }
 
-Result<Cursor> Connection::run(const std::string& statement, std::vector<std::string> parameters,
-                               std::size_t longestText) {
+bool Cursor::State::run() {
+    if (std::exchange(hasRun, true)) return true;
+    const PlainNumbers plain;
+    const SQLRETURN result = SQLExecute(statement);
+    SQLSMALLINT count = 0;
+    return (succeeded(result) || result == SQL_NO_DATA) &&  // a statement that changed no row
+           skipToColumns(count) && describe(count) && bind();
+}
+
+Result<Cursor> Connection::prepare(const std::string& statement, std::vector<std::string> parameters,
+                                   std::size_t longestText) {
     if (loadsCode(state_->connection, statement))
         return fail(SqlFailure{"42000", "The statement calls load_extension, which runs foreign code."});
     auto state = std::make_unique<Cursor::State>();
     state->connection = state_;
+    state->longestText = longestText;
     if (!succeeded(SQLAllocHandle(SQL_HANDLE_STMT, state_->connection, &state->statement)))
         return fail(failureOf(SQL_HANDLE_DBC, state_->connection));
+    {
+        const std::scoped_lock guard(state_->lock);
+        state_->statement = state->statement;
+    }
     state->parameters = std::move(parameters);
-    SQLSMALLINT wanted = 0;
+    SQLSMALLINT wanted = 0, columns = 0;
     if (!succeeded(SQLPrepare(state->statement, text(statement), SQL_NTS))) return fail(state->failure());
     if (succeeded(SQLNumParams(state->statement, &wanted)) &&
         static_cast<std::size_t>(wanted) != state->parameters.size())
         return fail(SqlFailure{std::string(WrongParameters), "The statement has other parameters than it is given."});
     if (!state->bindParameters()) return fail(state->failure());
-    const SQLRETURN result = SQLExecute(state->statement);
-    const bool runs = succeeded(result) || result == SQL_NO_DATA;  // a statement that changed no row
-    SQLSMALLINT columns = 0;
-    if (!runs || !state->skipToColumns(columns) || !state->describe(columns) || !state->bind(longestText))
-        return fail(state->failure());
+    if (!succeeded(SQLNumResultCols(state->statement, &columns))) return fail(state->failure());
+    if (!(columns > 0 ? state->describe(columns) : state->run())) return fail(state->failure());
     return Cursor(std::move(state));
+}
+
+Result<Cursor> Connection::run(const std::string& statement, std::vector<std::string> parameters,
+                               std::size_t longestText) {
+    Cursor cursor = TRY(prepare(statement, std::move(parameters), longestText));
+    if (!cursor.state_->run()) return fail(cursor.state_->failure());
+    return cursor;
 }
 
 Cursor::Cursor(std::unique_ptr<State> state) : state_(std::move(state)) {}
@@ -368,10 +402,12 @@ const std::vector<Column>& Cursor::columns() const {
 }
 
 Result<std::size_t> Cursor::fetch() {
-    if (state_->columns.empty()) return 0;
+    if (!state_->run()) return fail(state_->failure());
+    if (state_->columns.empty() || state_->hasEnded) return 0;
     const PlainNumbers plain;
     const SQLRETURN result = SQLFetch(state_->statement);
-    if (result == SQL_NO_DATA) return 0;
+    state_->hasEnded = result == SQL_NO_DATA;
+    if (state_->hasEnded) return 0;
     if (!succeeded(result)) return fail(state_->failure());
     const std::size_t rows = state_->countsRows ? state_->fetchedRows : 1;
     // A row that can't be read isn't passed over.

@@ -96,6 +96,11 @@ class Connection {
     static constexpr std::string_view WrongParameters = "07001";
     Result<Cursor> run(const std::string& statement, std::vector<std::string> parameters = {},
                        std::size_t longestText = 4000);
+    // The same, but a statement that has columns runs only when its rows are fetched.
+    Result<Cursor> prepare(const std::string& statement, std::vector<std::string> parameters = {},
+                           std::size_t longestText = 4000);
+    // Asks the database to end what its last statement does. The one function that any thread may call at any time.
+    void cancel() const;
 
   private:
     friend class Cursor;

@@ -18,6 +18,7 @@
 
 #include "platform/settings/settings.h"
 #include "platform/text/language.h"
+#include "platform/text/region.h"
 #include "platform/text/text.h"
 
 namespace platform {
@@ -30,16 +31,20 @@ std::string utf8(const icu::UnicodeString& text) {
     return result;
 }
 
-// What the user set for one part of the region, as all programs of the system read it.
-std::string userLocaleName(const char* category) {
+// What the user set for one part of the region, as all programs of the system read it; empty when that is no region.
+std::string ownLocaleName(const char* category) {
     for (const char* variable : {"LC_ALL", category, "LANG"}) {
         if (const char* value = std::getenv(variable); value && *value) {
             const std::string_view name(value);
             const auto locale = name.substr(0, name.find_first_of(".@"));
-            return locale == "C" || locale == "POSIX" ? "en_US" : std::string(locale);
+            return locale == "C" || locale == "POSIX" ? "" : std::string(locale);
         }
     }
-    return "en_US";
+    return {};
+}
+std::string userLocaleName(const char* category) {
+    const std::string own = ownLocaleName(category);
+    return own.empty() ? "en_US" : own;
 }
 
 icu::Locale withRegion(const icu::Locale& locale) {
@@ -247,6 +252,38 @@ std::string measurement(const icu::Locale& locale) {
     return yesNo(ulocdata_getMeasurementSystem(withRegion(locale).getName(), &status) == UMS_US);
 }
 
+// The character sets of texts that tell none, from the times of windows and before.
+struct CodePages {
+    std::string_view languages, script;  // without a script: all others
+    const char *ansi, *oem;
+};
+constexpr CodePages AllCodePages[] = {
+    {"sr uz az bs", "Cyrl", "1251", "866"},
+    {"be bg kk ky mk mn ru tg tt uk", "", "1251", "866"},
+    {"bs cs hr hu pl ro sk sl sq sr", "", "1250", "852"},
+    {"el", "", "1253", "737"},
+    {"az tr uz", "", "1254", "857"},
+    {"he", "", "1255", "862"},
+    {"ar fa ur", "", "1256", "720"},
+    {"et lt lv", "", "1257", "775"},
+    {"vi", "", "1258", "1258"},
+    {"th", "", "874", "874"},
+    {"ja", "", "932", "932"},
+    {"ko", "", "949", "949"},
+    {"zh", "Hant", "950", "950"},
+    {"zh", "", "936", "936"},
+};
+
+const char* codePage(const icu::Locale& locale, const char* CodePages::*kind) {
+    const std::string language = locale.getLanguage(), script = withRegion(locale).getScript();
+    constexpr CodePages Western{"", "", "1252", "850"};
+    const auto pages = std::ranges::find_if(AllCodePages, [&](const CodePages& one) {
+        return !language.empty() && one.languages.find(language) != one.languages.npos &&
+               (one.script.empty() || one.script == script);
+    });
+    return (pages == std::end(AllCodePages) ? Western : *pages).*kind;
+}
+
 using Symbols = icu::DecimalFormatSymbols;
 using Names = icu::DateFormatSymbols;
 
@@ -256,7 +293,8 @@ struct Setting {
     const char* category;
     std::string (*value)(const icu::Locale&);
 };
-constexpr const char *Numbers = "LC_NUMERIC", *Money = "LC_MONETARY", *Times = "LC_TIME", *Words = "LC_MESSAGES";
+constexpr const char *Numbers = "LC_NUMERIC", *Money = "LC_MONETARY", *Times = "LC_TIME", *Words = "LC_MESSAGES",
+                     *Characters = "LC_CTYPE";
 const Setting Settings[] = {
     {"sDecimal", Numbers, [](auto& l) { return symbol(l, Symbols::kDecimalSeparatorSymbol); }},
     {"sThousand", Numbers, [](auto& l) { return symbol(l, Symbols::kGroupingSeparatorSymbol); }},
@@ -305,6 +343,8 @@ const Setting Settings[] = {
     {"s2359", Times, [](auto& l) { return halfDay(l, 1); }},
     {"iFirstDayOfWeek", Times, firstDayOfWeek},
 
+    {"iAnsiCodePage", Characters, [](auto& l) -> std::string { return codePage(l, &CodePages::ansi); }},
+    {"iOemCodePage", Characters, [](auto& l) -> std::string { return codePage(l, &CodePages::oem); }},
     {"sLanguage", Words, shortLanguage},
     {"sCountry", Money,
      [](auto& l) {
@@ -405,6 +445,10 @@ std::string collationKey(std::string_view text) {
     key.resize(length);
     if (!fitted) write();
     return key;
+}
+
+bool hasRegion() {
+    return !ownLocaleName(Characters).empty();
 }
 
 std::optional<std::string> localeValue(std::string_view name) {

@@ -28,6 +28,14 @@ Separators regionSeparators() {
     return {localeValue("sDecimal").value_or(plain.decimal), localeValue("sList").value_or(plain.list)};
 }
 
+PlainSign plainSign(std::string_view text) {
+    constexpr std::pair<std::string_view, char> Signs[] = {
+        {"\u00A0", ' '}, {"\u202F", ' '}, {"\u2009", ' '}, {"\u2019", '\''}};
+    for (const auto& [sign, plain] : Signs)
+        if (text.starts_with(sign)) return {plain, sign.size()};
+    return text.empty() ? PlainSign() : PlainSign{text[0], 1};
+}
+
 double numberFrom(std::string_view text, std::string_view decimal) {
     std::string plain(trim(text));
     if (decimal != ".") {

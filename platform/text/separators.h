@@ -15,6 +15,14 @@ Separators suiteSeparators();
 // Those of the user's region.
 Separators regionSeparators();
 
+// Regions part thousands by several blanks and apostrophes. The sign that a text begins with, as ' ' or '\'' if it is
+// one of them, and how many bytes it has there.
+struct PlainSign {
+    char sign = '\0';
+    std::size_t bytes = 0;
+};
+PlainSign plainSign(std::string_view text);
+
 // The number at the start of a text in which this sign stands before the decimals, whatever the process's locale is;
 // 0 when there is none.
 double numberFrom(std::string_view text, std::string_view decimal);

@@ -1,5 +1,8 @@
 #include "builder/access/testfiles/tablefiles.h"
 
+#include <gsf/gsf-outfile-zip.h>
+#include <gsf/gsf-output-stdio.h>
+
 #include <algorithm>
 #include <cstdlib>
 #include <fstream>
@@ -194,6 +197,26 @@ bool writeExcel(const std::string& path, const std::vector<TestTable>& sheets, c
 
 bool writeExcel(const std::string& path, ExcelVersion version) {
     return writeExcel(path, {salesTable()}, {{"Sales", "Sales!$A$1:$C$4"}}, version);
+}
+
+void writeSheetXml(const std::string& path, const std::string& rows) {
+    GsfOutput* const file = gsf_output_stdio_new(path.c_str(), nullptr);
+    GsfOutfile* const archive = gsf_outfile_zip_new(file, nullptr);
+    const std::pair<const char*, std::string> parts[] = {
+        {"xl/workbook.xml", "<workbook><sheets><sheet name=\"Data\" id=\"one\"/></sheets></workbook>"},
+        {"xl/_rels/workbook.xml.rels",
+         "<Relationships><Relationship Id=\"one\" Target=\"worksheets/sheet1.xml\"/></Relationships>"},
+        {"xl/worksheets/sheet1.xml", "<worksheet><sheetData>" + rows + "</sheetData></worksheet>"},
+    };
+    for (const auto& [name, text] : parts) {
+        GsfOutput* const part = gsf_outfile_new_child(archive, name, false);
+        gsf_output_write(part, text.size(), reinterpret_cast<const guint8*>(text.data()));
+        gsf_output_close(part);
+        g_object_unref(part);
+    }
+    gsf_output_close(GSF_OUTPUT(archive));
+    g_object_unref(archive);
+    g_object_unref(file);
 }
 
 }  // namespace tables

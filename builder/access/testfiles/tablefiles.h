@@ -42,6 +42,8 @@ enum class ExcelVersion : std::uint8_t { Excel95, Excel97, Excel2010 };
 bool writeExcel(const std::string& path, const std::vector<TestTable>& sheets, const std::vector<TestName>& names,
                 ExcelVersion version = ExcelVersion::Excel97);
 bool writeExcel(const std::string& path, ExcelVersion version = ExcelVersion::Excel97);  // Sales, a sheet and a range
+// A workbook of one sheet, "Data", with rows that stand there as in its file: <row r="2"><c r="B2"><v>7</v></c></row>
+void writeSheetXml(const std::string& path, const std::string& rows);
 
 // A query is kept as rows of its parts.
 struct TestQuery {

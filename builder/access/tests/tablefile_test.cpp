@@ -187,6 +187,18 @@ TEST_F(TableFiles, SpreadsheetsKeepEveryCell) {
     }
 }
 
+TEST_F(TableFiles, UnpackToWhatSomebodyCanHaveFilled) {
+    writeSheetXml(path("data.xlsx"), "<row r=\"1\"><c r=\"A1\"><v>7</v></c></row>");
+    EXPECT_THAT(read(TableFormat::Excel, path("data.xlsx"), "Data$", Headings::None), ElementsAre("F1", "7"));
+    // Its directory says that the sheet has 2 GB.
+    constexpr std::size_t SizeInDirectory = 24;
+    std::string bytes;
+    ASSERT_TRUE(readFile(path("data.xlsx"), bytes));
+    bytes.replace(bytes.rfind("PK\1\2") + SizeInDirectory, 4, "\xFF\xFF\xFF\x7F");
+    writeFile(path("data.xlsx"), bytes);
+    EXPECT_THAT(read(TableFormat::Excel, path("data.xlsx"), "Data$"), ElementsAre(HasSubstr("fits into memory")));
+}
+
 TEST_F(TableFiles, AccessQueriesRunOnTheirTables) {
     using enum TestTable::Type;
     const TestTable makers{"Makers", {{"Product", Text}, {"Maker", Text}}, {{"bolts", "Ann"}, {"Screws", "Bob"}}};

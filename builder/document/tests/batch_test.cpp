@@ -1,6 +1,4 @@
 // Batch runs as scripts start them: the program itself, its exit code, what it says, and what it leaves.
-#include <sys/wait.h>
-
 #include <filesystem>
 #include <fstream>
 
@@ -8,8 +6,11 @@
 
 #include "builder/document/commandline.h"
 #include "builder/document/tests/killed.h"
+#include "builder/document/tests/program.h"
 #include "builder/modelaccess/testhost/testmodel.h"
 #include "platform/paths/paths.h"
+#include "platform/sql/sql.h"
+#include "platform/sql/tests/databases.h"
 #include "testfiles/sourcefolder.h"
 
 namespace document {
@@ -18,26 +19,10 @@ namespace {
 using testing::HasSubstr;
 using testing::Not;
 
-struct Shop {
-    Shop() { std::filesystem::copy(MIRVANE_SOURCE_DIR "/examples/shop", folder.file("shop")); }
-
-    std::string file(const std::string& name) const { return folder.file(("shop/" + name).c_str()); }
-    bool has(const std::string& name) const { return std::filesystem::exists(file(name)); }
-    std::string read(const std::string& path) const { return platform::readFile(path).value_or(""); }
-
-    // Without display; `before` is set in the shell that starts it.
-    int run(const std::string& arguments, const std::string& before = "true") {
-        const std::string command = "cd '" + folder.file("shop") + "' && " + before +
-                                    " && env -u DISPLAY -u WAYLAND_DISPLAY" + " -u QT_QPA_PLATFORM '" +
-                                    platform::programDirectory() + "/loomwright' " + arguments + " > '" +
-                                    folder.file("said") + "' 2>&1";
-        const int status = std::system(command.c_str());
-        said = read(folder.file("said"));
-        return WIFEXITED(status) ? WEXITSTATUS(status) : -1;
+struct Shop : Program {
+    Shop() : Program("shop") {
+        std::filesystem::copy(MIRVANE_SOURCE_DIR "/examples/shop", file(""), std::filesystem::copy_options::recursive);
     }
-
-    platform::SettingsFolder folder;
-    std::string said;
 };
 
 TEST(Batch, DoesWhatItsSwitchesSay) {
@@ -61,6 +46,7 @@ TEST(Batch, DoesWhatItsSwitchesSay) {
              {"-n -rx shop.mdl", 1, false, false},
              {"-n -dNoSuchSetting=1 shop.mdl", 1, false, false},
              {"-n -t shop.mdl", 1, false, false},
+             {"-n other.mdl shop.mdl", 1, false, false},
              {"-n", 1, false, false},
              {"shop.mdl", 1, false, false},  // no display
              {"-n nowhere.mdl", 1, false, false},
@@ -109,6 +95,43 @@ TEST(Batch, RefusesAModelThatAnotherProgramHasOpen) {
         EXPECT_NE(shop.said, "");
     }
     EXPECT_EQ(shop.run("-n shop.lmi"), 0) << shop.said;
+}
+
+// The database hears of it, too: else it would go on for nobody.
+TEST(Batch, EndsWhenItIsAsked) {
+    const platform::sql::TestServer server;
+    if (!server.isRunning()) GTEST_SKIP() << server.whyNot();
+    const std::string login = server.place() + "UID=tester;PWD=" + platform::sql::quoted(server.Password);
+    Shop shop;
+    std::ofstream(shop.file("slow.rqd"))
+        << "MIRVANE QUERY\nSTRUCTURE,1,3\nDATABASE,1\nShop=x;y;ODBC;" << login
+        << "\nBEGIN SQL\nselect 'Ale' as name, 1 as pieces from pg_sleep(60)\nEND SQL\n";
+    std::ofstream(shop.file("slow.mdl"))
+        << "Name \"Slow\" CharacterSet \"nlsCSUnicode\"\nDataSource \"Sales\" SourceType DataSource Source "
+           "\"slow.rqd\"\n"
+           "OrgName \"name\" Origin Source Offset 0\nOrgName \"pieces\" Origin Source Offset 1\n"
+           "Dimension \"Goods\"\nCategories Root \"Goods\"\nLevels \"Drink\" Association \"name\"\n"
+           "Measure \"Pieces\" Association \"pieces\"\nCube \"Slow\" MdcFile \"slow.mdc\"\n";
+    auto connection = platform::sql::Connection::open(login);
+    const auto queries = [&connection] {
+        auto rows = connection->run(
+            "select count(*) from pg_stat_activity where state = 'active' and query like "
+            "'%from pg_sleep%' and pid <> pg_backend_pid()");
+        return rows && rows->fetch() ? rows->value(0, 0).integer : -1;
+    };
+    const pid_t run = fork();
+    if (run == 0) {
+        std::filesystem::current_path(shop.folder.file("shop"));
+        ::execl((platform::programDirectory() + "/loomwright").c_str(), "loomwright", "-n", "-s", "slow.mdl", nullptr);
+        ::_exit(127);
+    }
+    int status = -1;
+    while (queries() == 0 && waitpid(run, &status, WNOHANG) == 0) ::usleep(50'000);
+    kill(run, SIGTERM);
+    waitpid(run, &status, 0);
+    EXPECT_TRUE(WIFEXITED(status) && WEXITSTATUS(status) == 1) << status;
+    EXPECT_EQ(queries(), 0);
+    EXPECT_FALSE(shop.has("slow.mdc"));
 }
 
 // Of what killed programs left, -p takes up the latest and -i drops all; else it stays.

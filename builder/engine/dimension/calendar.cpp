@@ -90,7 +90,7 @@ ExtraWeek DrillWeekAdd(Ref<Category> drillPath) {
     return get(drillPath, &DrillPart::extraWeek, ExtraWeek::None);
 }
 ExtraWeek DrillSetWeekAdd(Ref<Category> drillPath, ExtraWeek rule) {
-    const bool known = rule >= ExtraWeek::None && rule <= ExtraWeek::FourOrMore;
+    const bool known = rule >= ExtraWeek::None && rule <= ExtraWeek::OneOrMore;
     return known ? set(drillPath, &DrillPart::extraWeek, rule) : ExtraWeek::None;
 }
 std::uint32_t DrillYearStartDay(Ref<Category> drillPath) {

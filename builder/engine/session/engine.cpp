@@ -6,6 +6,7 @@
 #include "builder/engine/session/batchlog.h"
 #include "builder/engine/session/family.h"
 #include "builder/engine/session/modelfiles.h"
+#include "builder/language/codepages.h"
 #include "builder/language/installation.h"
 #include "builder/language/preferences.h"
 #include "platform/result.h"
@@ -98,6 +99,7 @@ Outcome qmdInitialize() {
         return error;
     }
     started.engine = true;
+    language::keepCodePages();
     const std::time_t now = std::time(nullptr);
     std::tm local{};
     localtime_r(&now, &local);

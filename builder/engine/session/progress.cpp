@@ -195,6 +195,10 @@ void SetAbortRequestedVar(bool requested) {
     animation.abortRequested = requested;
 }
 
+bool isProgressShown() {
+    return progress || errorBar.text != MessageId::None;
+}
+
 bool CheckAbortRequest(int step) {
     animation.step = step;
     return stoppedBy([] {

@@ -56,6 +56,8 @@ void EntertainOff();  // forgets all values
 bool IsAnimationSet();
 
 void SetAbortRequestedVar(bool requested);
+// Whether the host shows how far some work is, with a way to stop it.
+bool isProgressShown();
 // Whether the user asked to stop. `step` tells the host where the engine is.
 bool CheckAbortRequest(int step = 0);
 

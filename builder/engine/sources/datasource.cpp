@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <limits>
+#include <optional>
 #include <utility>
 
 #include "builder/engine/expr/calc/dates.h"
@@ -11,6 +12,7 @@
 #include "builder/engine/session/family.h"
 #include "builder/engine/session/message.h"
 #include "builder/engine/session/paths.h"
+#include "builder/engine/session/progress.h"
 #include "builder/engine/sources/databasesource.h"
 #include "builder/engine/sources/processreader.h"
 #include "platform/result.h"
@@ -87,6 +89,17 @@ Outcome openHere(const SourceSpec& spec, bool byProcess) {
     return openAsking(spec.path, [&spec] { return openSource().open(spec, makeReader(spec.kind)); });
 }
 
+// The user sees that a database takes its time, and can stop it, also where no work is shown otherwise.
+bool waitForDatabase(const std::function<bool()>& isReady) {
+    constexpr int Unnoticed = 10;  // moments
+    std::optional<ErrorBar> bar;
+    for (int moments = 0; !isReady(); ++moments) {
+        if (moments == Unnoticed && !isProgressShown()) bar.emplace(MessageId::ReadingSourceData, 0);
+        if (CheckAbortRequest()) return false;
+    }
+    return true;
+}
+
 }  // namespace
 
 SourceSession& openSource() {
@@ -130,6 +143,7 @@ SourceSpec sourceSpec(std::string_view path, Ref<Query> query, RecordRows rows) 
         AddServiceMessage(text);
         BatchLogFile_LogMessage(text, ServiceDetailLevel);
     };
+    spec.wait = waitForDatabase;
     return spec;
 }
 

@@ -163,8 +163,10 @@ Field DesktopReader::field(RowBlock& block, std::int32_t column, std::uint32_t l
 }
 
 Outcome DesktopReader::next(RowBlock& block, RowLimits limits) {
+    constexpr std::size_t MostFields = 1 << 20;  // of a block, as a spreadsheet can have thousands in each row
     block.clear();
-    while (driver_ && !ended_ && block.rows() < limits.rows) {
+    std::size_t fieldCount = 0;
+    while (driver_ && !ended_ && block.rows() < limits.rows && fieldCount < MostFields) {
         std::int32_t status = 0;
         ended_ = MoveToNextDAORecordRow(driver_.get(), &status) != 0;
         if (status == tables::RowFailed) {
@@ -172,9 +174,11 @@ Outcome DesktopReader::next(RowBlock& block, RowLimits limits) {
             return Outcome(MessageId::DataSourceReadError, driverText(driver_.get()));
         }
         if (ended_) break;
-        Field* const fields = block.room(static_cast<std::size_t>(columns_));
-        for (std::int32_t i = 0; i < columns_; ++i) fields[i] = field(block, i, limits.text);
-        block.endRow(static_cast<std::size_t>(columns_));
+        const std::int32_t filled = GetFilledFieldCount(driver_.get());
+        Field* const fields = block.room(static_cast<std::size_t>(filled));
+        for (std::int32_t i = 0; i < filled; ++i) fields[i] = field(block, i, limits.text);
+        block.endRow(static_cast<std::size_t>(filled));
+        fieldCount += static_cast<std::size_t>(filled);
     }
     return MessageId::None;
 }

@@ -375,7 +375,9 @@ Outcome ProcessReader::close() {
 void ProcessReader::terminate() {
     calculates_ = false;
     if (process_ < 0) return;
-    if (!pipe_ || givenUp_ || !pipe_->closeAndWait(TimeToEnd.count())) kill(process_, SIGKILL);
+    // A database has to hear that nobody waits for it any more.
+    const bool listens = pipe_ && (!givenUp_ || isDatabase(spec_.kind));
+    if (!listens || !pipe_->closeAndWait(TimeToEnd.count())) kill(process_, SIGKILL);
     pipe_.reset();
     while (waitpid(process_, nullptr, 0) < 0 && errno == EINTR) {
     }

@@ -125,7 +125,7 @@ const Ref<Application>& model() {
 }
 
 // In the order of Target.
-const TargetRow Rows[] = {
+const TargetRow TargetRows[] = {
     {ObjectType::Association, [](const Context&, std::string_view) { return Ref<Object>(); }},
     {ObjectType::CalculationDefinition,
      [](const Context& context, std::string_view name) -> Ref<Object> {
@@ -191,7 +191,7 @@ ObjectId CallGetILCategorySet(ObjectId definition, std::string_view name) {
 Ref<Object> findReference(const Reference& reference, Target target, const Context& context, bool& wrongType) {
     wrongType = false;
     if (reference.object) return reference.object;
-    const TargetRow& row = Rows[static_cast<std::size_t>(target)];
+    const TargetRow& row = TargetRows[static_cast<std::size_t>(target)];
     if (reference.id != 0) {
         const Ref<Object> found = UniqueObject(reference.id);
         wrongType =

@@ -18,16 +18,20 @@ class Page;
 namespace report {
 class Report;
 }
+namespace texts {
+class PageTexts;
+}
 
 namespace actions {
 
 class AddDirector;
 
-// A report with the page that shows it, and who adds categories to it.
+// A report with the page that shows it, who adds categories to it, and the texts round it.
 struct Scene {
     report::Report& report;
     page::Page& page;
-    AddDirector* director = nullptr;  // null for who adds none
+    AddDirector* director = nullptr;    // null for who adds none
+    texts::PageTexts* texts = nullptr;  // null for who shows none
 };
 
 struct ActionState {

@@ -23,13 +23,20 @@ std::ptrdiff_t displays(const Scene& scene) {
     return std::ranges::count_if(scene.page.frames(),
                                  [](const auto& frame) { return frame->role() == page::Role::Display; });
 }
+bool isObject(const page::Frame* frame) {
+    return frame != nullptr && frame->role() == page::Role::Object;
+}
+// Displays and objects can lie over each other.
+bool canOverlap(const std::unique_ptr<page::Frame>& frame) {
+    return frame->role() == page::Role::Display || isObject(frame.get());
+}
 
 void deleteDisplay(const Scene& scene) {
     changePage(scene, TextId::UndoDeleteDisplay, TextId::RedoDeleteDisplay,
                [&] { scene.page.remove(*scene.page.active()); });
 }
 ActionState canDeleteDisplay(const Scene& scene) {
-    return scene.page.active() && displays(scene) > 1;
+    return isObject(scene.page.active()) || (scene.page.active() && displays(scene) > 1);
 }
 
 // ---- Which lies over which, in the page view
@@ -44,16 +51,15 @@ void restackActive(const Scene& scene) {
 // active.
 template <bool isNext>
 void turnDisplays(const Scene& scene) {
-    const auto isDisplay = [](const auto& frame) { return frame->role() == page::Role::Display; };
     const auto& frames = scene.page.frames();
-    const auto last = [&] { return std::ranges::find_if(frames.rbegin(), frames.rend(), isDisplay)->get(); };
+    const auto last = [&] { return std::ranges::find_if(frames.rbegin(), frames.rend(), canOverlap)->get(); };
     changePage(scene, TextId::UndoBringToFront, TextId::RedoBringToFront, [&] {
-        scene.page.restack(isNext ? **std::ranges::find_if(frames, isDisplay) : *last(), isNext);
+        scene.page.restack(isNext ? **std::ranges::find_if(frames, canOverlap) : *last(), isNext);
         scene.page.setActive(*last());
     });
 }
 ActionState canRestack(const Scene& scene) {
-    return scene.page.isPageView() && scene.page.active() && displays(scene) > 1;
+    return scene.page.isPageView() && scene.page.active() && std::ranges::count_if(scene.page.frames(), canOverlap) > 1;
 }
 
 template <page::Tiling tiling>

@@ -29,4 +29,15 @@ std::string replaceAll(std::string_view text, std::string_view find, std::string
     return result.append(text);
 }
 
+void appendCharacter(std::string& text, std::uint32_t code) {
+    if (code < 0x80) {
+        text += static_cast<char>(code);
+        return;
+    }
+    const int more = code < 0x800 ? 1 : code < 0x10000 ? 2 : 3;
+    constexpr unsigned char starts[] = {0, 0xC0, 0xE0, 0xF0};
+    text += static_cast<char>(starts[more] | code >> 6 * more);
+    for (int i = more - 1; i >= 0; --i) text += static_cast<char>(0x80 | (code >> 6 * i & 0x3F));
+}
+
 }  // namespace support

@@ -5,6 +5,7 @@
 #include <charconv>
 #include <utility>
 
+#include "client/support/texts/matching.h"
 #include "platform/text/text.h"
 
 namespace support {
@@ -143,11 +144,16 @@ std::vector<RichTextFont> RichTextScanner::readFonts() {
     std::vector<RichTextFont> fonts;
     const int outside = depth_ - 1;
     isInFonts_ = true;
+    std::size_t toSkip = 0;  // of the letters that stand for one told by its number
     while (depth_ > outside && next()) {
-        if (kind_ == Kind::Word && text_ == "f") fonts.emplace_back();
+        if (kind_ == Kind::Word && text_ == "f") fonts.emplace_back().number = number_.value_or(0);
         if (fonts.empty()) continue;
-        if (kind_ == Kind::Text && !text_.empty()) fonts.back().name = text_;
+        if (kind_ == Kind::Text) fonts.back().name += text_.substr(std::min(std::exchange(toSkip, 0), text_.size()));
         if (kind_ != Kind::Word) continue;
+        if (text_ == "u" && number_) {
+            appendCharacter(fonts.back().name, static_cast<std::uint16_t>(*number_));
+            toSkip = 1;
+        }
         if (text_ == "fcharset") fonts.back().characterSet = number_.value_or(0);
         for (const auto& [word, family] : families)
             if (platform::equalIgnoringCase(text_, word)) fonts.back().family |= family;

@@ -19,6 +19,7 @@ struct RichTextFont {
     int characterSet = 0;
     int family = 0;  // RichTextScanner::Families
     std::string name;
+    int number = 0;  // by which runs name it
 };
 
 class RichTextScanner {

@@ -7,6 +7,7 @@
 #include "desktop/drawing.h"
 #include "desktop/palette.h"
 #include "desktop/sheets/form.h"
+#include "desktop/text.h"
 
 namespace windows {
 namespace {
@@ -26,19 +27,24 @@ const std::vector<desktop::Option>& standardColors() {
 
 }  // namespace
 
-QComboBox* addColorList(desktop::Form& form, std::string_view label) {
-    QComboBox* list = form.list(label, standardColors());
-    for (int i = 0; i < list->count(); ++i) {
-        const auto color = static_cast<formats::Color>(standardColors()[static_cast<std::size_t>(i)].value);
-        QPixmap picture(list->iconSize());
+void fillColorList(QComboBox& list) {
+    for (const desktop::Option& each : standardColors()) {
+        const auto color = static_cast<formats::Color>(each.value);
+        QPixmap picture(list.iconSize());
         picture.fill(Qt::transparent);
         QPainter painter(&picture);
         desktop::drawBox(painter, picture.rect(),
                          QColor(formats::redOf(color), formats::greenOf(color), formats::blueOf(color)),
-                         desktop::tone(list->palette(), desktop::Tone::StrongLine));
+                         desktop::tone(list.palette(), desktop::Tone::StrongLine));
         painter.end();
-        list->setItemIcon(i, picture);
+        list.addItem(picture, desktop::qt(each.text), QVariant::fromValue<qlonglong>(each.value));
     }
+    list.setCurrentIndex(-1);
+}
+
+QComboBox* addColorList(desktop::Form& form, std::string_view label) {
+    QComboBox* list = form.list(label);
+    fillColorList(*list);
     return list;
 }
 

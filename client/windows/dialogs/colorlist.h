@@ -14,5 +14,7 @@ namespace windows {
 
 // Its values are formats::Color.
 QComboBox* addColorList(desktop::Form& form, std::string_view label);
+// The same for a list that stands in no form.
+void fillColorList(QComboBox& list);
 
 }  // namespace windows

@@ -59,7 +59,8 @@ int scrollValue(std::int64_t place) {
 
 }  // namespace
 
-ReportView::ReportView(report::Report& report, const Wishes& wishes) : report_(report), page_(report.grid(), *this) {
+ReportView::ReportView(report::Report& report, const Wishes& wishes)
+    : report_(report), page_(report.grid(), *this), texts_(report, page_) {
     page_.setNewCrosstabs(wishes.crosstab);
     page_.setChartLimit(wishes.chartLimit);
     page_.setFirstDisplay(

@@ -12,6 +12,7 @@
 #include "client/page/page.h"
 #include "client/page/pageplace.h"
 #include "client/report/reportpart.h"
+#include "client/texts/pagetexts.h"
 
 namespace report {
 class Report;
@@ -32,6 +33,7 @@ class ReportView : public QAbstractScrollArea, private page::PageHost, private r
     ~ReportView() override;
 
     page::Page& page() { return page_; }
+    texts::PageTexts& texts() { return texts_; }
     const QImage& picture() const { return picture_; }  // as it is shown
 
     // None: the displays fill the window. Else the page as it will be printed.
@@ -45,6 +47,7 @@ class ReportView : public QAbstractScrollArea, private page::PageHost, private r
     void changed();
     void menuWanted(const page::Hit& hit, const QPoint& where);
     void layerWanted();  // the dialog that leads to another one
+    void titleWanted();  // the window in which it is written
 
   protected:
     bool viewportEvent(QEvent* event) override;
@@ -70,6 +73,7 @@ class ReportView : public QAbstractScrollArea, private page::PageHost, private r
     void openMenu(const page::Hit& hit, page::Point where) override;
     void goToLayer() override { emit layerWanted(); }
     void openDimension(std::size_t place, page::Rect where) override;
+    void editTitle() override { emit titleWanted(); }
     void editLabel(page::Rect place, const std::string& label, bool isBegun,
                    std::function<void(const std::string&)> done) override;
     void pointAgain() override;
@@ -87,6 +91,7 @@ class ReportView : public QAbstractScrollArea, private page::PageHost, private r
 
     report::Report& report_;
     page::Page page_;
+    texts::PageTexts texts_;
     page::Dragged dragged_;
     QPointF pointer_;  // where a drag was last
     QImage picture_;

@@ -21,6 +21,7 @@
 #include "client/windows/report/contextmenu.h"
 #include "client/windows/report/reportcommands.h"
 #include "client/windows/report/reportview.h"
+#include "client/windows/texts/textcommands.h"
 #include "desktop/commands/commands.h"
 #include "desktop/dialogs/ask.h"
 #include "desktop/dialogs/filetypes.h"
@@ -72,7 +73,7 @@ ReportWindow::ReportWindow(std::unique_ptr<report::Report> report, const Registr
       director_(new actions::AddDirector(*report_)),
       content_(std::make_unique<QWidget>(this)),
       view_(new ReportView(*report_, {newCrosstabs(preferences), preferences.displayType, preferences.chartLimit})),
-      scene_(new actions::Scene{*report_, view_->page(), director_.get()}),
+      scene_(new actions::Scene{*report_, view_->page(), director_.get(), &view_->texts()}),
       finder_(new actions::Finder(*scene_)),
       clipboard_(new ReportClipboard(*scene_)) {
     addPanes(registry);
@@ -89,6 +90,9 @@ ReportWindow::ReportWindow(std::unique_ptr<report::Report> report, const Registr
     });
     connect(view_, &ReportView::layerWanted, this, [this] {
         if (desktop::Commands* commands = desktop::Commands::of(*this)) commands->run(GoToLayer);
+    });
+    connect(view_, &ReportView::titleWanted, this, [this] {
+        if (desktop::Commands* commands = desktop::Commands::of(*this)) commands->run(EditTitle);
     });
 }
 

@@ -347,8 +347,8 @@ TEST(Registry, TakesActionsPanesAndPreferences) {
                   .axis(grid::AxisId::Rows)
                   .label(report->report().grid().axis(grid::AxisId::Rows).at(0, 0)),
               "Drinks");
-    test::onDialog([](QWidget&) {
-        for (int page = 0; page < 5; ++page) test::key("Ctrl+PgDown");
+    test::onDialog([&](QWidget&) {
+        for (std::size_t page = 1; page < registry.preferencePages().size(); ++page) test::key("Ctrl+PgDown");
         test::enter("Place of notes", "here");
         test::press("OK");
     });

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstdlib>
+#include <functional>
 #include <ranges>
 
 #include <pugixml.hpp>
@@ -65,6 +66,19 @@ std::string settingsKey(const ConfigurationStep& step) {
     return step.rootKey + step.keyPath;
 }
 
+// In the order in which they begin in the file, however deep they stand.
+class EachElement : public pugi::xml_tree_walker {
+  public:
+    explicit EachElement(std::function<void(const pugi::xml_node&)> read) : read_(std::move(read)) {}
+    bool for_each(pugi::xml_node& node) override {
+        if (node.type() == pugi::node_element) read_(node);
+        return true;
+    }
+
+  private:
+    std::function<void(const pugi::xml_node&)> read_;
+};
+
 // The file's folder is the current one until this is destroyed.
 class CurrentFolder {
   public:
@@ -114,7 +128,7 @@ void ConfigurationFile::defineMacros() {
     const Files& files = machine_.files;
     machine_.macros.setMacro("CFGDIR", files.stripTrailingSlash(files.pathPart(file_)), true);
     machine_.macros.setMacro("TMPDIR", files.stripTrailingSlash(machine_.run.temporaryFolder), true);
-    for (const char* none : {"WINDIR", "SYSDIR"}) machine_.macros.setMacro(none, "", true);
+    machine_.macros.setMacro("SYSDIR", "$(WINSYSDIR)", true);
 }
 
 std::string ConfigurationFile::openLog() const {
@@ -130,41 +144,41 @@ std::string ConfigurationFile::openLog() const {
 
 bool ConfigurationFile::read() {
     const Result<std::string> text = platform::readFile(file_);
+    if (!text) return refuse(0, text.error().text);
     pugi::xml_document document;
-    pugi::xml_parse_result parsed;
-    if (text) parsed = document.load_buffer(text->data(), text->size());
-    if (!text || !parsed) {
-        const auto end = text ? text->begin() + std::min<std::ptrdiff_t>(parsed.offset, text->size())
-                              : std::string::const_iterator();
-        const auto line = text ? std::count(text->begin(), end, '\n') + 1 : 0;
-        const std::string reason = text ? parsed.description() : text.error().text;
-        machine_.log.write(Unit::Others, Entry::Error,
-                           "FATAL ERROR: Unable to load/parse configuration file '" + file_ +
-                               "'. \nFatal error on or before line " + std::to_string(line) + " :" + reason + "\n");
-        return false;
+    const pugi::xml_parse_result parsed = document.load_buffer(text->data(), text->size());
+    if (!parsed) {
+        const std::string_view before = std::string_view(*text).substr(0, parsed.offset);
+        return refuse(1 + std::ranges::count(before, '\n'), parsed.description());
     }
-    read(document.document_element());
+    EachElement elements([this](const pugi::xml_node& element) { read(element); });
+    document.traverse(elements);
     return true;
 }
 
+bool ConfigurationFile::refuse(std::ptrdiff_t line, const std::string& reason) const {
+    machine_.log.write(Unit::Others, Entry::Error,
+                       "FATAL ERROR: Unable to load/parse configuration file '" + file_ +
+                           "'. \nFatal error on or before line " + std::to_string(line) + " :" + reason + "\n");
+    return false;
+}
+
 void ConfigurationFile::read(const pugi::xml_node& element) {
+    if (!element.first_attribute()) return;
     const std::string_view name = element.name();
-    if (name == "macro" && element.first_attribute()) {
+    if (name == "macro") {
         const std::string macro = expanded(element.attribute("name").value());
         const std::string value = expanded(element.attribute("value").value());
         machine_.macros.setMacro(macro, value);
         tell(Entry::Message, "IDS_DWCONFIG_DEFINED_MACRO", {macro, value});
     }
     const auto found = std::ranges::find(elements(), name, &Element::name);
-    if (found != elements().end() && element.first_attribute() && (run_ == Run::Apply || found->isTakenBack)) {
-        ConfigurationStep& step = steps_.emplace_back();
-        step.kind = found->kind;
-        for (const Attribute& known : found->attributes)
-            if (const pugi::xml_attribute given = element.attribute(known.name.data()))
-                step.*known.field = expanded(given.value());
-    }
-    for (const pugi::xml_node& child : element.children())
-        if (child.type() == pugi::node_element) read(child);
+    if (found == elements().end() || (run_ == Run::TakeBack && !found->isTakenBack)) return;
+    ConfigurationStep& step = steps_.emplace_back();
+    step.kind = found->kind;
+    for (const Attribute& known : found->attributes)
+        if (const pugi::xml_attribute given = element.attribute(known.name.data()))
+            step.*known.field = expanded(given.value());
 }
 
 // Macros stand in brackets here: [NAME], [$NAME] or $(NAME).

@@ -14,6 +14,7 @@
 // written.
 #pragma once
 
+#include <cstddef>
 #include <string>
 #include <vector>
 
@@ -51,6 +52,7 @@ class ConfigurationFile {
     void defineMacros();
     bool read();
     void read(const pugi::xml_node& element);
+    bool refuse(std::ptrdiff_t line, const std::string& reason) const;
     std::string expanded(std::string text) const;
 
     bool applyAll();

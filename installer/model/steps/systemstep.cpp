@@ -34,6 +34,7 @@ bool deleteEmptyFolder(const SystemStep& step, const StepRun& run) {
     return run.machine.files.deleteFolder(step.target).has_value();
 }
 bool renameFolder(const SystemStep& step, const StepRun& run) {
+    if (run.takesBack && !run.machine.files.folderExists(step.source)) return true;
     if (!run.machine.files.renameFolder(step.source, step.target)) return false;
     run.record(SystemStep{step.target, step.source, Code::RenameFolder});
     return true;
@@ -50,6 +51,7 @@ bool deleteEmptyFile(const SystemStep& step, const StepRun& run) {
     return run.machine.files.deleteFileIfEmpty(step.target).has_value();
 }
 bool renameFile(const SystemStep& step, const StepRun& run) {
+    if (run.takesBack && !isFile(run.machine, step.source)) return true;
     if (!run.machine.files.renameFile(step.source, step.target)) return false;
     run.record(SystemStep{step.target, step.source, Code::RenameFile});
     return true;

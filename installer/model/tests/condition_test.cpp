@@ -3,7 +3,11 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <cstring>
+#include <filesystem>
 #include <random>
+
+#include <dlfcn.h>
 
 #include "installer/testing/testpackage.h"
 
@@ -115,6 +119,22 @@ TEST_F(Conditions, EachKindTestsItsOwn) {
     package.modes = Package::Silent;
     EXPECT_TRUE(test(Kind::InstallMode, "UNATTENDED").holds);
     EXPECT_TRUE(test(Kind::ComponentChosen, "VIEWER").holds) << "as the answer file has it";
+}
+
+// The C library is there for sure, and has functions of the right form.
+TEST_F(Conditions, FunctionsOfLibrariesAnswer) {
+    Dl_info library;
+    ASSERT_TRUE(::dladdr(reinterpret_cast<void*>(&::strnlen), &library));
+    scratch.machine.macros.setMacro("LIBRARY", std::filesystem::canonical(library.dli_fname).string());
+    const struct {
+        const char* call;
+        bool holds;
+    } cases[] = {{"getpid|$(LIBRARY)|x", true},
+                 {"strnlen|$(LIBRARY)|x", false},  // of the buffer, which is empty
+                 {"no_such_function|$(LIBRARY)", false},
+                 {"getpid|none.so", false},
+                 {"getpid|", false}};
+    for (const auto& [call, holds] : cases) EXPECT_EQ(test(Kind::LibraryFunction, call).holds, holds) << call;
 }
 
 // As a plain evaluation from left to right has it.

@@ -90,6 +90,31 @@ TEST_F(Packages, ChoicesTakeAlongWhatTheyNeed) {
     EXPECT_EQ(going[0].name + " with " + going[0].dependent, "ONE with OTHER");
 }
 
+TEST_F(Packages, AnotherDefinitionAddsToComponentsThatBothHave) {
+    package.topComponents = {"A"};
+    add("A", {"B", "D"}).fileGroups = {FileGroup("OLD", "", ""), FileGroup("BOTH", "", "")};
+    Components other;
+    Component newer("A");
+    newer.children = {"C"};
+    newer.fileGroups = {FileGroup("BOTH", "new", "")};
+    other.add(newer);
+    other.add(Component("E"));
+    definition.components.merge(other);
+    const Component& merged = *definition.components.find("A");
+    EXPECT_EQ(merged.children, (Names{"B", "C", "D"}));
+    ASSERT_EQ(merged.fileGroups.size(), 2u);
+    EXPECT_EQ(merged.fileGroups[0].name + merged.fileGroups[1].mediaFolder, "OLDnew");
+    EXPECT_TRUE(definition.components.find("E"));
+
+    UndoTable undo, more;
+    const Step first = Step::createFolder("1"), second = Step::createFolder("2");
+    EXPECT_FALSE(undo.add("", {first}) || undo.add("A", {}));
+    EXPECT_TRUE(undo.add("A", {first}) && more.add("A", {first, second, second}) && more.add("B", {first}));
+    undo.merge(more);
+    EXPECT_EQ(undo.lists["A"], (std::vector<Step>{first, second}));
+    EXPECT_EQ(undo.lists["B"], std::vector<Step>{first});
+}
+
 TEST_F(Packages, VersionsDecideWhatIsNewer) {
     const struct {
         const char *own, *installed;
@@ -198,6 +223,26 @@ TEST_F(Packages, TheSummaryTellsWhatWasChosen) {
     package.setFlags(C::Selected, false);
     EXPECT_EQ(package.summary(), text);
     EXPECT_EQ(package.summary(true).find("Editor"), std::string::npos);
+}
+
+TEST_F(Packages, PagesThatAreNotShownGiveTheirDefaults) {
+    DialogEntry type(DialogEntry::Kind::InstallType), shortcuts(DialogEntry::Kind::ShortcutFolder);
+    type.typeMacro = "INSTALLTYPE";
+    type.optionSymbol = "$(ofNetwork)";
+    shortcuts.allUsers = " everybody ";
+    package.namedDialogs = {{"a", type}, {"b", shortcuts}};
+    package.typeSetsWorkstation = true;
+    for (const bool on : {true, false}) {
+        scratch.machine.macros.setSymbol("OFNETWORK", Symbol::of(on));
+        scratch.machine.macros.setSymbol("EVERYBODY", Symbol::of(on));
+        package.readPageDefaults();
+        EXPECT_EQ(package.is(Package::Workstation), on);
+        EXPECT_EQ(scratch.machine.run.forAllUsers, on);
+    }
+    package.dialogs = {type, shortcuts};
+    scratch.machine.macros.setSymbol("OFNETWORK", Symbol::of(true));
+    package.readPageDefaults();
+    EXPECT_FALSE(package.is(Package::Workstation)) << "the page asks for it";
 }
 
 TEST_F(Packages, SpaceIsCountedAbove2Gigabytes) {

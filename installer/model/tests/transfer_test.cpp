@@ -164,8 +164,176 @@ TEST_F(Transfers, PreservedFilesComeBackWhenNothingReplacesThem) {
     EXPECT_EQ(file("bin/editor.new"), "editor 7.5.2008.1\n");
 }
 
+TEST_F(Transfers, WorkstationsUseWhatLiesInTheNetwork) {
+    for (const bool packed : {true, false}) {
+        Definition media = TestPackage{.packed = packed}.write(scratch);
+        media.package.applyInstallType(InstallType::Default);
+        Component& viewer = *media.components.find("VIEWER");
+        std::swap(viewer.mediaFolder, viewer.fileGroups[0].mediaFolder);  // which holds for all groups then
+        EXPECT_TRUE(media.package.transfer(scratch.path("net"), Transfer::Administrative));
+        if (!packed) {
+            EXPECT_EQ(scratch.read("net/bin/viewer"), "viewer 7.5.2008.1\n");
+        }
+        const std::string copied = packed ? "/zipfiles/EDITOR.tar.gz" : "/help/editor/start.html";
+        EXPECT_EQ(scratch.read("net" + copied), scratch.read("media" + copied));
+        EXPECT_FALSE(scratch.contents().contains("opt/test/bin/"));
+        EXPECT_FALSE(media.package.isInstalled("EDITOR"));
+    }
+    Definition definition = readAgain(scratch);
+    scratch.machine.run.setupFolder = scratch.path("net/");
+    Package& package = definition.package;
+    package.applyInstallType(InstallType::Default);
+    definition.components.find("VIEWER")->fileGroups[0].set(FileGroup::OnEachWorkstation);
+    EXPECT_TRUE(package.transfer(package.location, Transfer::Workstation));
+    EXPECT_EQ(file("bin/viewer"), "viewer 7.5.2008.1\n");
+    EXPECT_EQ(file("bin/editor"), "");
+    EXPECT_TRUE(scratch.contents().contains("home/.local/share/applications/test-editor.desktop"));
+}
+
+TEST_F(Transfers, WhatHasNoPlaceOrIsMissingIsAFailure) {
+    Definition definition = TestPackage().write(scratch);
+    FileGroup& group = definition.components.find("VIEWER")->fileGroups[0];
+    group.destination = "$(NOBODY)/bin";
+    EXPECT_TRUE(install(definition.package, {"VIEWER"}).failed);
+    for (const bool isShared : {false, true})
+        for (const bool isMissing : {false, true}) {
+            std::filesystem::remove_all(scratch.path("opt"));
+            Definition again = readAgain(scratch);
+            FileGroup& files = again.components.find("VIEWER")->fileGroups[0];
+            files.set(FileGroup::Shared, isShared);
+            if (isMissing) files.entries.emplace_back("not in the archive");
+            EXPECT_EQ(install(again.package, {"VIEWER"}).failed, isMissing) << isShared;
+            EXPECT_NE(file("bin/viewer"), "");
+        }
+}
+
+TEST_F(Transfers, WhatIsReplacedIsKeptOrStays) {
+    for (const bool packed : {true, false})
+        for (const bool canKeep : {true, false}) {
+            SCOPED_TRACE(testing::Message() << packed << canKeep);
+            Definition definition = TestPackage{.packed = packed}.write(scratch);
+            Package& package = definition.package;
+            package.wantsBackup = true;
+            package.modes = Package::Silent;
+            scratch.write("opt/test/bin/editor", "mine");
+            if (!canKeep) scratch.write("opt/test/uninstall/backup", "a file in place of the folder");
+            EXPECT_EQ(install(package, {"EDITOR"}).failed, !canKeep);
+            EXPECT_EQ(file("bin/editor"), canKeep ? "editor 7.5.2008.1\n" : "mine");
+            if (canKeep) {
+                EXPECT_EQ(contentsOf(package.backupFolder()), (Contents{{"bin/", ""}, {"bin/editor", "mine"}}));
+                Definition again = readAgain(scratch);
+                again.package.removesAll = true;
+                EXPECT_TRUE(remove(again.package, {"EDITOR"}));
+                EXPECT_EQ(contentsOf(scratch.path("opt")), Contents());
+            }
+            std::filesystem::remove_all(scratch.path("opt"));
+        }
+}
+
+TEST_F(Transfers, FontsAreLinkedWhereProgramsLookForThem) {
+    Definition definition = TestPackage().write(scratch);
+    definition.components.find("VIEWER")->fileGroups[0].set(FileGroup::Fonts);
+    scratch.machine.run.forAllUsers = false;
+    const std::string link = "home/.local/share/fonts/viewer";
+    EXPECT_TRUE(install(definition.package, {"VIEWER"}));
+    EXPECT_EQ(scratch.contents()[link], "-> " + scratch.path("opt/test/bin/viewer"));
+    EXPECT_TRUE(remove(readAgain(scratch).package, {"VIEWER"}));
+    EXPECT_FALSE(scratch.contents().contains(link));
+}
+
+TEST_F(Transfers, ComponentsWithoutFilesNeedNoFolder) {
+    Definition definition = TestPackage().write(scratch);
+    Component& viewer = *definition.components.find("VIEWER");
+    viewer.fileGroups.clear();
+    viewer.destination = "$(APPPATH)/nothing";
+    EXPECT_TRUE(install(definition.package, {"VIEWER"}));
+    EXPECT_TRUE(definition.package.isInstalled("VIEWER"));
+}
+
+TEST_F(Transfers, ARunThatEndsInTheMiddleCanBeTakenBack) {
+    Definition definition = TestPackage().write(scratch);
+    Step fatal = Step::createFolder("$(APPPATH)/never");
+    fatal.phase = Phase::BehindFiles;
+    fatal.attach("NO", {.condition = {.kind = Condition::Kind::Never, .argument = "x"},
+                        .flags = Requirement::Fatal | Requirement::AtInstall});
+    definition.components.find("EDITOR")->steps = {fatal};
+    EXPECT_THROW(install(definition.package, {"EDITOR", "VIEWER"}), RunEnded);
+    EXPECT_NE(file("bin/editor"), "");
+    EXPECT_EQ(file("bin/viewer"), "");
+    EXPECT_TRUE(remove(readAgain(scratch).package, {"EDITOR"}));
+    EXPECT_FALSE(scratch.contents().contains("opt/"));
+}
+
+TEST_F(Transfers, WithoutARecordNothingIsRemovedUntilItIsMadeAgain) {
+    TestPackage().write(scratch);
+    EXPECT_TRUE(install(readAgain(scratch).package, {"EDITOR"}));
+    scratch.write("opt/test/uninstall/undo.dat", "DW\x2c");
+    EXPECT_TRUE(remove(readAgain(scratch).package, {"EDITOR"}).failed);
+    EXPECT_NE(file("bin/editor"), "");
+    EXPECT_TRUE(install(readAgain(scratch).package, {}));
+    EXPECT_TRUE(remove(readAgain(scratch).package, {"EDITOR"}));
+    EXPECT_EQ(contentsOf(scratch.path("opt")), Contents());
+}
+
+TEST_F(Transfers, StepsForTheRemovalKeepTheValuesOfTheInstall) {
+    Definition definition = TestPackage().write(scratch);
+    definition.components.find("EDITOR")->undo = {
+        Step::of(SystemStep{"$(OWNER)", scratch.path("told.txt"), SystemStep::Code::Echo}, Phase::None)};
+    EXPECT_TRUE(install(definition.package, {"EDITOR"}));
+    Definition again = readAgain(scratch);
+    scratch.machine.macros.setMacro("OWNER", "Bob");
+    EXPECT_TRUE(remove(again.package, {"EDITOR"}));
+    EXPECT_EQ(scratch.read("told.txt"), "Ann");
+}
+
+TEST_F(Transfers, UndoStepsOfADefinitionJoinThoseOfTheInstall) {
+    Definition definition = TestPackage().write(scratch);
+    definition.undo.add("EDITOR",
+                        {Step::undoing(SystemStep{"gone", scratch.path("told.txt"), SystemStep::Code::Echo})});
+    ASSERT_TRUE(definition.write(scratch.machine, scratch.path("media/setup.msp")));
+    EXPECT_TRUE(install(readAgain(scratch).package, {"EDITOR"}));
+    EXPECT_TRUE(remove(readAgain(scratch).package, {"EDITOR"}));
+    EXPECT_EQ(scratch.read("told.txt"), "gone");
+    EXPECT_FALSE(scratch.contents().contains("opt/"));
+}
+
 // Archives of their own may have files that say what else is to be done.
-TEST_F(Transfers, ControlFilesAreObeyedAndGo) {
+struct ControlFiles : Transfers {
+    // The editor's files are those in the folder "content".
+    Definition withArchive() {
+        Definition definition = TestPackage{.packed = false}.write(scratch);
+        definition.package.removesOrphans = true;
+        definition.package.contentsScript = "contents.js";
+        EXPECT_TRUE(
+            scratch.machine.archives.createFromPath(scratch.path("media/doc.tar.gz"), ".", scratch.path("content")));
+        FileGroup group("DOC", ".", "");
+        group.entries = {FileEntry("doc.tar.gz")};
+        group.entries[0].isArchive = true;
+        definition.components.find("EDITOR")->fileGroups = {group};
+        return definition;
+    }
+};
+
+TEST_F(ControlFiles, ThatCannotBeObeyedAreAFailure) {
+    scratch.write("content/guide.dynatoc", "docInfo['id'] = 'guide';\n");
+    scratch.write("opt/test/contents.js/x", "a folder in place of the script");
+    EXPECT_TRUE(install(withArchive().package, {"EDITOR"}).failed);
+}
+
+TEST_F(ControlFiles, LieInArchivesThatWorkstationsFindInTheNetwork) {
+    scratch.write("content/page", "page");
+    for (const bool fromNetwork : {false, true}) {
+        Definition definition = withArchive();
+        definition.components.find("EDITOR")->fileGroups[0].set(FileGroup::OnEachWorkstation);
+        definition.package.applyInstallType(InstallType::Default);
+        if (fromNetwork) scratch.machine.run.setupFolder = scratch.path("net/");
+        EXPECT_TRUE(fromNetwork ? definition.package.transfer(definition.package.location, Transfer::Workstation)
+                                : definition.package.transfer(scratch.path("net"), Transfer::Administrative));
+    }
+    EXPECT_EQ(file("page"), "page");
+}
+
+TEST_F(ControlFiles, AreObeyedAndGo) {
     scratch.write("content/doc/new.html", "new");
     scratch.write("content/filelist.orphan",
                   "// older versions had these\ndoc/old.html\n../../outside.txt\nlink/target.txt\n");
@@ -177,16 +345,9 @@ TEST_F(Transfers, ControlFilesAreObeyedAndGo) {
     scratch.write("elsewhere/target.txt", "");
     std::filesystem::create_symlink(scratch.path("elsewhere"), scratch.path("opt/test/link"));
 
-    Definition definition = TestPackage{.packed = false}.write(scratch);
+    Definition definition = withArchive();
     Package& package = definition.package;
-    package.removesOrphans = true;
-    package.contentsScript = "contents.js";
-    ASSERT_TRUE(
-        scratch.machine.archives.createFromPath(scratch.path("media/doc.tar.gz"), ".", scratch.path("content")));
-    Component& editor = *definition.components.find("EDITOR");
-    editor.fileGroups = {FileGroup("DOC", ".", "")};
-    editor.fileGroups[0].entries = {FileEntry("doc.tar.gz")};
-    editor.fileGroups[0].entries[0].isArchive = true;
+    const Component& editor = *definition.components.find("EDITOR");
     const Contents before = scratch.contents();
 
     EXPECT_TRUE(install(package, {"EDITOR"}));

@@ -54,7 +54,7 @@ class Extraction {
     const Tell& tell_;
     Outcome outcome_;
     const std::unique_ptr<char[]> buffer_ = std::make_unique_for_overwrite<char[]>(CopyRound);
-    bool hasStripped_ = false;
+    bool hasStripped_ = false, hasFound_ = false;
     std::vector<std::pair<std::string, Entry>> folders_;  // get their times when all is in them
 };
 
@@ -186,6 +186,7 @@ bool Extraction::readAll(Reader& reader) {
         if (!entry || !*entry) return entry && !hasStopped;
         const std::optional<std::string> name = nameOf(**entry);
         if (!name) continue;
+        hasFound_ = true;
         const Fate fate = hasStopped ? Fate::LeftOut : extract(reader, **entry, *name);
         hasStopped |= fate == Fate::Stop;
         if (fate == Fate::Skipped) outcome_.isWhole = false;
@@ -211,8 +212,10 @@ Outcome Extraction::run() {
     if (reader && !destination_.isOpen()) tell_({Code::NoFolder, {root_}, errno});
     const bool isRead = reader && destination_.isOpen() && readAll(*reader);
     finishFolders();
+    const bool isMissing = isRead && !hasFound_ && how_.name != ".";
+    if (isMissing) tell_({Code::NotFound, {how_.name, archive_}});
     if (!isRead) tell_({Code::NotExtracted, {how_.below.empty() ? how_.name : how_.below, archive_}});
-    outcome_.isWhole &= isRead;
+    outcome_.isWhole &= isRead && !isMissing;
     return std::move(outcome_);
 }
 

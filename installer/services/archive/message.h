@@ -13,6 +13,7 @@ enum class Code : int {
     StrippedSlash = 1002,
     Extracted = 1004,  // the file
     IsArchive = 1005,
+    ArchiveReplaced = 3000,
     Replaced = 3001,
     NoMode = 3002,
     NoTime = 3003,
@@ -24,6 +25,7 @@ enum class Code : int {
     NotClosed = 4001,
     NotAdded = 4002,      // the file, the archive
     NotExtracted = 4003,  // the entry, the archive
+    NotFound = 4006,      // the entry, the archive
     NoHeader = 4007,
     NotListed = 4008,
 

@@ -68,6 +68,9 @@ Read<std::optional<Entry>> Reader::next() {
         start_ = first;
         if (entry && !name.empty()) entry->name = name;
         if (entry && !target.empty()) entry->target = target;
+        // As all of the installer reads paths: whoever takes the file away again means the same one.
+        if (entry) std::ranges::replace(entry->name, '\\', '/');
+        if (entry) std::ranges::replace(entry->target, '\\', '/');
         return entry;
     }
 }

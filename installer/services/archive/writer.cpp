@@ -39,7 +39,8 @@ std::optional<std::set<std::string>> namesIn(int folder) {
 }  // namespace
 
 std::unique_ptr<Writer> Writer::open(const std::string& path, bool packed, bool appends, const Tell& tell) {
-    const bool adds = appends && !access(path.c_str(), F_OK);
+    const bool isThere = !access(path.c_str(), F_OK), adds = appends && isThere;
+    if (isThere && !appends) tell({Code::ArchiveReplaced, {path}});
     Result<std::unique_ptr<Output>> output = adds ? behindArchive(path, packed) : newArchive(path);
     if (output) return std::unique_ptr<Writer>(new Writer(path, std::move(*output), packed, tell));
     tell({Code::OpenFailed, {path}, output.error().number});

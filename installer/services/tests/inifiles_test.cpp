@@ -53,6 +53,8 @@ TEST(IniFiles, ChangeOnlyWhatWasAskedFor) {
     EXPECT_TRUE(ini.write(file, "B", "", ""));
     EXPECT_EQ(test.content("deep/a.ini"), "x\r\n[A] ; note\r\nn=1\n\n");
     EXPECT_FALSE(ini.writeNoSection(test.path("none.ini"), "last", "5"));
+    EXPECT_TRUE(ini.writeNoSection(test.put("keys.txt", "a=[x]\nb=1\n"), "a", "2"));
+    EXPECT_EQ(test.content("keys.txt"), "a=2\nb=1\n");
     EXPECT_FALSE(ini.write(file, "A", "n", "1\n[C]"));
 }
 

@@ -217,8 +217,11 @@ TEST(Programs, OpenFilesAsTheSettingsSay) {
         EXPECT_TRUE(settings.setValue(command, "(Default)", c.command));
         EXPECT_EQ(test.programs.openCommand("/a b.html"), c.result);
     }
+    setenv("DISPLAY", ":none", 1);
+    EXPECT_EQ(test.programs.openCommand(test.folder), "xdg-open \"" + test.folder + "\"");
     unsetenv("DISPLAY");
     unsetenv("WAYLAND_DISPLAY");
+    EXPECT_EQ(test.programs.openCommand(test.folder), "");
     EXPECT_EQ(test.programs.openCommand("/a.txt"), "");
 }
 

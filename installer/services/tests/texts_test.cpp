@@ -3,7 +3,8 @@
 #include <algorithm>
 #include <fstream>
 #include <random>
-#include <regex>
+
+#include <re2/re2.h>
 
 #include "installer/services/helpers.h"
 #include "installer/services/tests/testmachine.h"
@@ -69,6 +70,17 @@ TEST(Helpers, WriteNumbersAsTheRegionDoes) {
     unsetenv("LC_ALL");
 }
 
+TEST(Helpers, WriteDatesInTheLanguageOfTheTexts) {
+    TestMachine test;
+    std::tm time{};
+    time.tm_year = 127, time.tm_mon = 2, time.tm_mday = 2, time.tm_wday = 2;
+    EXPECT_EQ(timeText(test.machine, "%a %A %d %b %B %Y", time), "Tue Tuesday 02 Mar March 2027");
+    const std::string file = test.put("de.txt", "//\nLANGUAGE=German\nCODE=DE\nCODE_SET=DE\nWRAP=LATIN\nIDS_A \"a\"\n");
+    test.machine.texts.initCatalogs({file});
+    test.machine.texts.loadCatalog("German");
+    EXPECT_EQ(timeText(test.machine, "%A, %d. %B", time), "Dienstag, 02. März");
+}
+
 TEST(Helpers, ReadVersions) {
     struct Case {
         const char* text;
@@ -97,15 +109,16 @@ TEST(Helpers, ReadVersions) {
 // Every key that the sources name has a text, whose numbered places all have a value.
 TEST(Texts, HaveAllKeysOfTheSources) {
     const TestMachine test;
-    const std::regex key("\"(IDS_[A-Z0-9_]+)\"");
+    const re2::RE2 key("\"(IDS_[A-Z0-9_]+)\""), emptyPlace("%[0-9]s");
     for (const auto& entry : std::filesystem::recursive_directory_iterator(MIRVANE_SOURCE_DIR "/installer")) {
         if (entry.path().extension() != ".cpp" || entry.path().parent_path().filename() == "tests") continue;
         const std::string source = *platform::readFile(entry.path());
-        for (std::sregex_iterator found(source.begin(), source.end(), key), end; found != end; ++found) {
-            const std::string name = (*found)[1], text = test.machine.texts.text(name);
+        std::string name;
+        for (re2::StringPiece rest(source); re2::RE2::FindAndConsume(&rest, key, &name);) {
+            const std::string text = test.machine.texts.text(name);
             EXPECT_NE(text, name) << entry.path();
             const std::string filled = format(text, {1, 2, 3, 4, 5, 6, 7, 8, 9});
-            EXPECT_FALSE(std::regex_search(filled, std::regex("%[0-9]s"))) << name << ": " << filled;
+            EXPECT_FALSE(re2::RE2::PartialMatch(filled, emptyPlace)) << name << ": " << filled;
         }
     }
 }

@@ -9,6 +9,7 @@
 
 #include "builder/language/outcome.h"
 #include "builder/language/preferences.h"
+#include "platform/text/separators.h"
 #include "platform/text/text.h"
 
 namespace calc {
@@ -75,15 +76,32 @@ std::optional<std::int32_t> parseExponent(const char* at, const char* end) {
     return failure == std::errc{} && stop == end ? std::optional(exponent) : std::nullopt;
 }
 
-// Whether the thousands signs of a number are some: between digits, before the decimal point, and with three digits
-// behind the last one. "47,90" in a file with decimal points has a decimal comma, and must not count as 4790.
+// Whether the thousands signs of a number are some: one to three digits before the first one, no 0 in front, two (as in
+// India) or three between them, three behind the last one. "47,90" in a file with decimal points has a decimal comma,
+// and so has "0,125": they must not count as 4790 and 125.
 bool hasSoundThousands(std::string_view text, NumberSeparators separators) {
-    const std::size_t last = text.rfind(separators.thousands);
-    if (last == text.npos) return true;
-    const std::size_t first = text.find(separators.thousands), point = text.find(separators.decimalPoint);
-    const std::string_view behind = text.substr(last + 1);
-    const auto digits = std::find_if_not(behind.begin(), behind.end(), isDigit) - behind.begin();
-    return digits == 3 && first > 0 && isDigit(text[first - 1]) && last < point;
+    if (text.find(separators.thousands) == text.npos) return true;
+    if (text.starts_with('+') || text.starts_with('-')) text.remove_prefix(1);
+    for (bool isFirst = true;; isFirst = false) {
+        const std::size_t digits = std::min(text.find_first_not_of("0123456789"), text.size());
+        const bool isLast = digits == text.size() || text[digits] != separators.thousands;
+        if (isFirst ? digits < 1 || digits > 3 || text[0] == '0' : digits != 3 && (isLast || digits != 2)) return false;
+        text.remove_prefix(digits + !isLast);
+        if (isLast) return text.find(separators.thousands) == text.npos;
+    }
+}
+
+// With the plain ones in place of all other blanks or apostrophes.
+std::string_view withPlainThousands(std::string_view text, char thousands, std::array<char, LongestNumber>& buffer) {
+    if ((thousands != ' ' && thousands != '\'') || text.size() > buffer.size()) return text;
+    std::size_t size = 0;
+    while (!text.empty()) {
+        const auto [sign, bytes] = platform::plainSign(text);
+        const bool isThousands = sign == thousands;
+        buffer[size++] = isThousands ? sign : text.front();
+        text.remove_prefix(isThousands ? bytes : 1);
+    }
+    return {buffer.data(), size};
 }
 
 std::optional<double> parseAny(std::string_view text, int scale, NumberSeparators separators) {
@@ -93,6 +111,7 @@ std::optional<double> parseAny(std::string_view text, int scale, NumberSeparator
     if (hasThousands && !hasSoundThousands(text, separators)) return {};
     for (const char c : text) {
         if (hasThousands && c == separators.thousands) continue;
+        if (c == '.' && separators.decimalPoint != '.') return {};  // neither of the two
         if (end == buffer.data() + LongestNumber) return {};
         *end++ = c == separators.decimalPoint ? '.' : c == 'D' || c == 'd' || c == 'e' ? 'E' : c;
     }
@@ -136,7 +155,8 @@ void SetNumberSeparators(char thousands, char decimalPoint) {
 double ParseSourceNumber(std::string_view text, int scale, Status& status, NumberSeparators separators) {
     std::optional<double> value = parsePlain(text, scale, separators);
     if (!value) {
-        text = withoutBlanks(text);
+        std::array<char, LongestNumber> buffer;
+        text = withoutBlanks(withPlainThousands(text, separators.thousands, buffer));
         if (text.empty()) {
             status = Status::Null;
             return 0;
@@ -201,6 +221,7 @@ struct DateParts {
 
 // Reads what one part has, a year or two digits. More digits must be zeros in front.
 bool place(DateParts& date, char position, std::string_view digits, int centuryBreak) {
+    const bool hasCentury = digits.size() > 2;
     for (; digits.size() > (position == 'Y' ? 4 : 2); digits.remove_prefix(1))
         if (digits.front() != '0') return false;
     std::uint32_t value = 0;
@@ -209,7 +230,7 @@ bool place(DateParts& date, char position, std::string_view digits, int centuryB
         date.month = value;
     else if (position != 'Y')
         date.day = value;
-    else if (value >= 100)
+    else if (hasCentury)
         date.year = value;
     else
         date.year = value + (static_cast<int>(value) < centuryBreak ? 2000 : 1900);

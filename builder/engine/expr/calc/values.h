@@ -21,7 +21,7 @@ enum class Status : std::int8_t { Null = -1, Ok, Error };
 // ---- Numbers
 
 struct NumberSeparators {
-    char thousands = '\0';  // none; nor when it is the decimal point
+    char thousands = '\0';  // none; nor when it is the decimal point. ' ' and '\'' stand for all blanks and apostrophes
     char decimalPoint = '.';
 };
 // Those of the open source. Set them before its first row is read.
@@ -47,8 +47,8 @@ std::size_t TrimNumberText(std::string_view text);
 bool IsInvalidDate(std::uint32_t date);
 
 // Reads a date whose parts stand in this order: three of "Y", "M", "D" and blanks, as "YM ". Months may be names. Years
-// of one or two digits lie in the century that the preference "CenturyBreak" tells. The parts are put together as they
-// are: ask IsInvalidDate whether they make a date.
+// written with one or two digits lie in the century that the preference "CenturyBreak" tells. The parts are put together
+// as they are: ask IsInvalidDate whether they make a date.
 std::uint32_t ParseDateText(std::string_view text, std::string_view order, bool& error);
 std::uint32_t ParseDateText(std::string_view text, std::string_view order, int centuryBreak, bool& error);
 

@@ -122,6 +122,10 @@ std::uint32_t ColumnReader::dateOf(const Field& field, Status& status, Outcome& 
         case FieldKind::Interval:
             status = Status::Error;
             return 0;
+        case FieldKind::Date:  // nothing is left to find out: 10101 is the first day of the year 1
+            if (!calc::IsInvalidDate(static_cast<std::uint32_t>(field.integer)))
+                return static_cast<std::uint32_t>(field.integer);
+            [[fallthrough]];
         default:
             return calc::GetSlotDate(
                 number, [&] { return textOf(field); }, place_.format, error, status);

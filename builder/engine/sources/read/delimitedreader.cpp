@@ -67,6 +67,7 @@ Outcome DelimitedReader::open(const SourceSpec& spec) {
     characters_ = spec.characters;
     parts_.clear();
     rowsBefore_ = 0;
+    fieldCount_ = 0;
     namesAhead_ = spec.kind == SourceType::DelimitedWithNames;
     return file_.open(spec.path);
 }
@@ -90,43 +91,79 @@ Outcome DelimitedReader::next(RowBlock& block, RowLimits limits) {
     return nextRows(block, limits);
 }
 
+// Headings have line ends in quotes, too: then the next row has as many fields.
+std::size_t DelimitedReader::fieldsOfFirstRow(std::string_view lines) const {
+    const auto lineFrom = [lines](std::size_t start) { return lines.substr(start, lines.find('\n', start) - start); };
+    std::size_t start = 0;
+    while (start + 1 < lines.size() && parser_->countFields(lineFrom(start)) == 0) start = lines.find('\n', start) + 1;
+    const std::string_view line = lineFrom(start);
+    const auto [stop, fields] = parser_->rowEnd(line.begin(), line.end(), lines.end());
+    const bool goesOn = stop && stop != line.end();
+    const std::size_t next = goesOn ? lines.find('\n', static_cast<std::size_t>(stop - lines.begin())) + 1 : 0;
+    return goesOn && parser_->countFields(lineFrom(next)) == fields ? fields : parser_->countFields(line);
+}
+
 Outcome DelimitedReader::nextRows(RowBlock& block, RowLimits limits) {
     if (limits.allAtHand) file_.readAtOnce(platform::WorkPool::shared().threads() * PartSize);
     return file_.readRows(block, rowsBefore_, [&, limits](std::string_view lines, std::size_t& taken) mutable {
-        if (!limits.allAtHand) return scan(lines, *decoder_, block, limits, taken);
-        limits.rows = taken = lines.size();  // more than there are
-        if (lines.size() <= PartSize || platform::WorkPool::shared().threads() == 1)
-            return scan(lines, *decoder_, block, limits, taken);
-        return scanInParts(lines, block, limits);
+        if (fieldCount_ == 0) fieldCount_ = fieldsOfFirstRow(lines);
+        if (limits.allAtHand) limits.rows = lines.size();  // more than there are
+        if (!limits.allAtHand || lines.size() <= PartSize || platform::WorkPool::shared().threads() == 1)
+            return scan(lines, file_.hasEnded(), *decoder_, block, limits, taken);
+        return scanInParts(lines, block, limits, taken);
     });
 }
 
-Outcome DelimitedReader::scanInParts(std::string_view lines, RowBlock& block, RowLimits limits) {
+Outcome DelimitedReader::scanInParts(std::string_view lines, RowBlock& block, RowLimits limits, std::size_t& taken) {
     const std::size_t count =
         std::min<std::size_t>((lines.size() + PartSize - 1) / PartSize, platform::WorkPool::shared().threads());
     while (parts_.size() < count) parts_.push_back({TextDecoder(characters_)});
     const auto startOf = [&](std::size_t part) {
         return part == 0 ? 0 : lines.find('\n', lines.size() * part / count - 1) + 1;
     };
-    const auto scanPart = [&](std::size_t part, RowBlock& into) {
-        const std::size_t start = startOf(part);
-        std::size_t taken = 0;
-        return scan(lines.substr(start, startOf(part + 1) - start), parts_[part].decoder, into, limits, taken);
-    };
-    platform::WorkPool::shared().run(count, [&](std::size_t part, unsigned) {
-        parts_[part].rows.clear();
-        parts_[part].error = scanPart(part, parts_[part].rows);
+    platform::WorkPool::shared().run(count, [&](std::size_t index, unsigned) {
+        Part& part = parts_[index];
+        const std::size_t start = startOf(index);
+        part.rows.clear();
+        part.error =
+            scan(lines.substr(start, startOf(index + 1) - start), false, part.decoder, part.rows, limits, part.taken);
+        part.taken += start;
     });
-    for (std::size_t part = 0; part < count; ++part) {
-        // Now the message can tell the row's number.
-        if (parts_[part].error != MessageId::None) return scanPart(part, block);
-        block.append(parts_[part].rows);
+    taken = 0;
+    for (std::size_t index = 0; index < count; ++index) {
+        const Part& part = parts_[index];
+        const bool isWhole = part.error == MessageId::None && part.taken == startOf(index + 1);
+        if (part.error == MessageId::None) {
+            block.append(part.rows);
+            taken = part.taken;
+        }
+        if (isWhole) continue;
+        // Also to tell a message the row's number.
+        std::size_t more = 0;
+        const Outcome error = scan(lines.substr(taken), file_.hasEnded(), *decoder_, block, limits, more);
+        taken += more;
+        return error;
     }
     return MessageId::None;
 }
 
-Outcome DelimitedReader::scan(std::string_view lines, const TextDecoder& decoder, RowBlock& block, RowLimits limits,
-                              std::size_t& taken) const {
+bool DelimitedReader::addCarefully(const char* line, const char*& rowEnd, const char* end, bool areLast,
+                                   RowLimits limits, RowBlock& block) const {
+    const auto parse = [&] { return parser_->parse({line, static_cast<std::size_t>(rowEnd - line)}, limits, block); };
+    const std::size_t openQuotes = block.openQuotes;
+    const bool fits = parse();
+    if (block.openQuotes == openQuotes) return fits;
+    const auto [found, fields] = parser_->rowEnd(line, rowEnd, end);
+    const bool isText = found ? found == rowEnd || fields != fieldCount_ : areLast;
+    if (isText) return fits;
+    block.dropLastRow();
+    block.openQuotes = openQuotes;
+    rowEnd = found;
+    return !found || parse();
+}
+
+Outcome DelimitedReader::scan(std::string_view lines, bool areLast, const TextDecoder& decoder, RowBlock& block,
+                              RowLimits limits, std::size_t& taken) const {
     const std::array<bool, 256>& careful = parser_->careful();
     const auto isCareful = [&careful](char byte) { return careful[static_cast<unsigned char>(byte)]; };
     const char separator = parser_->separator();
@@ -158,19 +195,30 @@ Outcome DelimitedReader::scan(std::string_view lines, const TextDecoder& decoder
             const auto length = static_cast<std::size_t>(stop - line);
             const std::size_t rows = block.rows();
             bool fits = true;
+            const char* rowEnd = stop;
             if (odd || length >= limits.text)
-                fits = parser_->parse({line, length}, limits, block);
+                fits = addCarefully(line, rowEnd, end, areLast, limits, block);
             else if (count)
                 block.endRow(count);
-            if (high && fits && block.rows() > rows) fits = decode(decoder, block.lastRow(), block);
+            if (!rowEnd) {
+                taken = static_cast<std::size_t>(line - lines.data());
+                return MessageId::None;
+            }
+            const bool goesOn = rowEnd != stop;
+            if ((high || goesOn) && fits && block.rows() > rows) fits = decode(decoder, block.lastRow(), block);
             if (!fits) return rowTooLong(rowsBefore_ + rows + 1, LongestRow);
-            line = next;
+            line = goesOn ? std::find(rowEnd, end, '\n') + 1 : next;
             count = 0;
             odd = parser_->alwaysCareful();
-            high = marks.high != 0;
+            high = !goesOn && marks.high != 0;
             if (block.rows() == limits.rows) {
                 taken = static_cast<std::size_t>(line - lines.data());
                 return MessageId::None;
+            }
+            if (goesOn) {
+                start = line;
+                chunk = line - Chunk;  // where the next one begins
+                break;
             }
             fields = block.room(Chunk);
         }

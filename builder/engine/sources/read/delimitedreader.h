@@ -2,7 +2,8 @@
 //
 // One pass looks for separators and line ends, 64 bytes at a time, and notes where fields begin. Lines whose fields
 // begin or end with a quote or a blank are taken apart once more by LineParser. Fields stay where they are in the
-// file's buffer. A line end always ends a row, so long texts are cut there and read in parts, on all cores.
+// file's buffer. Long texts are cut at line ends and read in parts, on all cores. Where a row goes on behind its line,
+// as a quoted text can, all from there on is read once more.
 #pragma once
 
 #include <deque>
@@ -27,12 +28,19 @@ class DelimitedReader final : public SourceReader {
         TextDecoder decoder;
         RowBlock rows{};
         Outcome error = MessageId::None;
+        std::size_t taken = 0;
     };
 
     Outcome nextRows(RowBlock& block, RowLimits limits);
-    Outcome scanInParts(std::string_view lines, RowBlock& block, RowLimits limits);
-    Outcome scan(std::string_view lines, const TextDecoder& decoder, RowBlock& block, RowLimits limits,
+    Outcome scanInParts(std::string_view lines, RowBlock& block, RowLimits limits, std::size_t& taken);
+    // Takes all lines, unless the last row may go on behind them; that isn't so when they are the file's last.
+    Outcome scan(std::string_view lines, bool areLast, const TextDecoder& decoder, RowBlock& block, RowLimits limits,
                  std::size_t& taken) const;
+    // The row of a line that needs care. `rowEnd` is the line's end, and becomes another one where quotes hold that, or
+    // null when more text must tell.
+    bool addCarefully(const char* line, const char*& rowEnd, const char* end, bool areLast, RowLimits limits,
+                      RowBlock& block) const;
+    std::size_t fieldsOfFirstRow(std::string_view lines) const;
 
     SourceFile file_;
     std::optional<LineParser> parser_;
@@ -40,7 +48,8 @@ class DelimitedReader final : public SourceReader {
     CharacterType characters_ = CharacterType::Ansi;
     std::deque<Part> parts_;
     std::uint64_t rowsBefore_ = 0;
-    bool namesAhead_ = false;  // the row of names wasn't taken yet
+    std::size_t fieldCount_ = 0;  // of the first row
+    bool namesAhead_ = false;     // the row of names wasn't taken yet
 };
 
 }  // namespace engine

@@ -119,4 +119,29 @@ bool LineParser::parse(std::string_view line, const RowLimits& limits, RowBlock&
     return bytes <= LongestRow;
 }
 
+constexpr RowLimits WholeLine{.text = LongestRow + 1, .lastEmpty = true};
+
+std::size_t LineParser::countFields(std::string_view line) const {
+    RowBlock row;
+    parse(line, WholeLine, row);
+    return row.rows() ? row.fields(0) : 0;
+}
+
+LineParser::RowEnd LineParser::rowEnd(const char* line, const char* lineEnd, const char* end) const {
+    if (style_.runsSeparate || separator_ == '\n') return {lineEnd, 0};
+    RowBlock row;
+    for (const char* stop = lineEnd;;) {
+        row.clear();
+        parse({line, static_cast<std::size_t>(stop - line)}, WholeLine, row);
+        if (row.openQuotes == 0) return {stop, row.rows() ? row.fields(0) : 0};
+        const char* close = std::ranges::find_if(row.lastRow(), &Field::openQuote)->text + 1;
+        while ((close = std::find(close, end, '"')) != end && close + 1 != end && close[1] == '"') close += 2;
+        if (close == end) return {static_cast<std::size_t>(end - line) > LongestRow ? lineEnd : nullptr, 0};
+        const char* const behind = std::find_if_not(close + 1, end, [this](char byte) { return isBlank(byte); });
+        if (behind == end || (*behind != separator_ && *behind != '\n')) return {lineEnd, 0};
+        stop = std::find(behind, end, '\n');
+        if (stop[-1] == '\r') --stop;
+    }
+}
+
 }  // namespace engine

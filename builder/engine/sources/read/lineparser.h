@@ -29,6 +29,17 @@ class LineParser {
     // more than LongestRow bytes.
     bool parse(std::string_view line, const RowLimits& limits, RowBlock& block) const;
 
+    // Spreadsheets write texts of several lines in double quotes. Where the row that begins at `line` ends when such a
+    // quote takes the next lines along, and how many fields it has then; `lineEnd` when its quotes are closed or text.
+    // Null when more text than that up to `end` must tell.
+    struct RowEnd {
+        const char* at;
+        std::size_t fields;
+    };
+    RowEnd rowEnd(const char* line, const char* lineEnd, const char* end) const;
+    // Fields of a line, also an empty one behind the last separator.
+    std::size_t countFields(std::string_view line) const;
+
     // Whether a field that begins or ends with this byte needs the careful way. Never true for the separator.
     const std::array<bool, 256>& careful() const { return careful_; }
     bool alwaysCareful() const { return style_.runsSeparate; }

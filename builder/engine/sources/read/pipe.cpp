@@ -46,6 +46,11 @@ void Pipe::close() {
         if (*end >= 0) ::close(std::exchange(*end, -1));
 }
 
+bool Pipe::isAbandoned() const {
+    pollfd end{input_, 0, 0};
+    return poll(&end, 1, 0) > 0;
+}
+
 bool Pipe::closeAndWait(int milliseconds) {
     if (output_ >= 0) ::close(std::exchange(output_, -1));
     char passed[4096];

@@ -154,6 +154,7 @@ class Pipe {
     bool readMessage(Bytes& part) { return read(part) == Part::Data && read(rest_) == Part::End; }
 
     int input() const { return input_; }
+    bool isAbandoned() const;  // the other side is gone, or says that nothing more will come
     const std::string& failure() const { return failure_; }  // the system's reason; none when the other side is gone
     void close();
     // Says that nothing more will come, and passes over what still comes until the other side has closed, too. False

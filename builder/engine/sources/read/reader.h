@@ -63,6 +63,13 @@ struct SourceSpec {
 
     // Takes what a database or a file format says about a failure, beside the message.
     std::function<void(const std::string&)> tell{};
+    // Waits for a database until `isReady`, which takes a moment to answer. False: nobody wants its answer any more.
+    using Wait = std::function<bool(const std::function<bool()>& isReady)>;
+    Wait wait = [](const std::function<bool()>& isReady) {
+        while (!isReady()) {
+        }
+        return true;
+    };
 };
 
 // What a database says that a column holds.

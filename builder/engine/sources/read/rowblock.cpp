@@ -21,6 +21,11 @@ void RowBlock::grow(std::size_t count, std::size_t kept) {
     end_ = next_ + pieceSize_;
 }
 
+void RowBlock::dropLastRow() {
+    next_ = rows_.back().data();
+    rows_.pop_back();
+}
+
 void RowBlock::append(const RowBlock& more) {
     rows_.insert(rows_.end(), more.rows_.begin(), more.rows_.end());
     openQuotes += more.openQuotes;

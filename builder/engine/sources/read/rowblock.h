@@ -84,6 +84,7 @@ class RowBlock {
         next_ += fields;
     }
     std::span<Field> lastRow() { return rows_.back(); }
+    void dropLastRow();
     // The rows of another block as the next ones. They stay where they are, and good until that one is filled again.
     void append(const RowBlock& more);
     // Memory that lives as long as the block's rows, for texts that the reader's buffer doesn't hold as they are.

@@ -28,6 +28,13 @@ Outcome cannotOpen(const std::string& path, int reason) {
 
 }  // namespace
 
+bool isUtf16(std::string_view text) {
+    if (text.starts_with("\xFF\xFE") || text.starts_with("\xFE\xFF")) return true;
+    if (text.size() < 4) return false;
+    const bool isFirstZero = text[0] == 0;
+    return (text[1] == 0) != isFirstZero && (text[2] == 0) == isFirstZero && (text[3] == 0) != isFirstZero;
+}
+
 Outcome readError(std::string reason) {
     return Outcome(MessageId::DataSourceReadError, std::move(reason));
 }
@@ -45,10 +52,14 @@ Outcome SourceFile::open(const std::string& path) {
     piece_ = FirstPiece;
     begin_ = end_ = 1;  // one byte may be read before the text
     std::string_view first;
-    if (text(ByteOrderMark.size(), first) != MessageId::None) {  // a directory, say
+    if (text(ByteOrderMark.size() + 1, first) != MessageId::None) {  // a directory, say
         const int reason = errno;
         close();
         return cannotOpen(path, reason);
+    }
+    if (isUtf16(first)) {
+        close();
+        return Outcome(MessageId::CannotOpenFile, path, "Its characters are UTF-16. Save it as UTF-8.");
     }
     if (first.starts_with(ByteOrderMark)) take(ByteOrderMark.size());
     return MessageId::None;
@@ -123,9 +134,9 @@ Outcome SourceFile::text(std::size_t bytes, std::string_view& text) {
     return MessageId::None;
 }
 
-Outcome SourceFile::lines(std::uint64_t row, std::string_view& lines) {
+Outcome SourceFile::lines(std::uint64_t row, std::string_view& lines, std::size_t known) {
     std::string_view text;
-    for (std::size_t known = 0;;) {
+    for (;;) {
         TRY(this->text(known + 1, text));
         const void* const last =
             text.size() > known ? memrchr(text.data() + known, '\n', text.size() - known) : nullptr;
@@ -149,10 +160,10 @@ Outcome SourceFile::lines(std::uint64_t row, std::string_view& lines) {
 
 Outcome SourceFile::readRows(RowBlock& block, std::uint64_t& rowsBefore, const AddRows& addRows) {
     block.clear();
-    while (isOpen() && block.rows() == 0) {
+    for (std::size_t known = 0; isOpen() && block.rows() == 0;) {
         std::string_view lines;
         std::size_t taken = 0;
-        Outcome error = this->lines(rowsBefore + 1, lines);
+        Outcome error = this->lines(rowsBefore + 1, lines, known);
         if (error == MessageId::None) error = addRows(lines, taken);
         if (error != MessageId::None || lines.empty()) {
             block.clear();
@@ -160,6 +171,7 @@ Outcome SourceFile::readRows(RowBlock& block, std::uint64_t& rowsBefore, const A
             return error;
         }
         take(taken);
+        known = taken == 0 ? lines.size() : 0;
     }
     rowsBefore += block.rows();
     return MessageId::None;

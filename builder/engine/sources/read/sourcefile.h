@@ -33,12 +33,15 @@ class SourceFile {
     // that may be read, and one before it.
     Outcome text(std::size_t bytes, std::string_view& text);
     // Whole lines: text that ends in a line end, which the last line gets if it has none. Empty at the file's end. A
-    // line that is longer than LongestLine is refused; `row` is its number for the message.
-    Outcome lines(std::uint64_t row, std::string_view& lines);
+    // line that is longer than LongestLine is refused; `row` is its number for the message. More than `known` bytes, if
+    // the file has them.
+    Outcome lines(std::uint64_t row, std::string_view& lines, std::size_t known = 0);
+    // Whether the file has no more behind these lines.
+    bool hasEnded() const { return ended_; }
     void take(std::size_t bytes) { begin_ += bytes; }
 
-    // Fills a block with the rows of whole lines. `addRows` adds some and tells how many bytes it took. At the end, or
-    // with a failure, the file closes and the block is empty.
+    // Fills a block with the rows of whole lines. `addRows` adds some and tells how many bytes it took; when it took
+    // none, it gets more of them. At the end, or with a failure, the file closes and the block is empty.
     using AddRows = std::function<Outcome(std::string_view lines, std::size_t& taken)>;
     Outcome readRows(RowBlock& block, std::uint64_t& rowsBefore, const AddRows& addRows);
 
@@ -56,6 +59,9 @@ class SourceFile {
     std::size_t piece_ = 0;               // how much to read next
     std::size_t largestPiece_ = 1 << 20;  // stays in a core's cache
 };
+
+// Whether a text begins as one in UTF-16: by its mark, or by the zeros beside its first letters.
+bool isUtf16(std::string_view text);
 
 // The message for text that can't be read: 35272 with a reason.
 Outcome readError(std::string reason);

@@ -1,7 +1,11 @@
 #include "builder/engine/sources/read/sqlreader.h"
 
 #include <algorithm>
+#include <atomic>
+#include <optional>
+#include <thread>
 
+#include "builder/engine/sources/read/textdecoder.h"
 #include "platform/text/text.h"
 
 namespace engine {
@@ -60,6 +64,8 @@ std::size_t skipQuoted(std::string_view sql, std::size_t at) {
     return at;
 }
 
+constexpr std::string_view Cancelled = "HY008";
+
 }  // namespace
 
 BoundStatement bindUser(std::string_view sql, const std::string& userName, const std::string& userClasses) {
@@ -86,10 +92,108 @@ BoundStatement bindUser(std::string_view sql, const std::string& userName, const
     return bound;
 }
 
+// ---- The other thread
+
+class SqlReader::Conversation {
+  public:
+    explicit Conversation(CharacterType characters) : decoder_(characters) {}
+
+    Step connect(const std::string& text, sql::Isolation isolation) {
+        connection_ = TRY(sql::Connection::open(text, isolation));
+        isConnected_ = true;
+        return {};
+    }
+    Step prepare(const BoundStatement& statement) {
+        cursor_ = TRY(connection_->prepare(statement.text, statement.parameters, LongestText + LongestCharacter));
+        return {};
+    }
+    Step fetch(RowLimits limits);
+    void cancel() const {
+        if (isConnected_) connection_->cancel();
+    }
+
+    const std::vector<sql::Column>& columns() const { return cursor_->columns(); }
+    RowBlock rows;  // the last ones that were fetched
+
+  private:
+    Field field(std::size_t row, std::size_t column, std::size_t longestText);
+
+    std::optional<sql::Connection> connection_;
+    std::optional<sql::Cursor> cursor_;
+    std::atomic<bool> isConnected_ = false;
+    TextDecoder decoder_;
+    std::string buffer_;
+};
+
+Field SqlReader::Conversation::field(std::size_t row, std::size_t column, std::size_t longestText) {
+    const sql::Value value = cursor_->value(row, column);
+    if (value.isNull) return {};
+    const FieldKind kind = fieldKind(rowOf(cursor_->columns()[column].type).code);
+    switch (kind) {
+        case FieldKind::Text: {
+            // Half a character at the end would make it a text of another code page.
+            const std::string_view text = decoder_.decode(platform::cutAtCharacter(value.text, longestText), buffer_);
+            return Field::of(rows.keep(platform::cutAtCharacter(text, longestText)));
+        }
+        case FieldKind::Decimal:
+            return Field::of(rows.keep(value.text), kind);
+        case FieldKind::Real:
+            return Field::ofReal(value.real);
+        default:
+            return value.text.empty() ? Field::ofInteger(value.integer, kind)
+                                      : Field::of(rows.keep(value.text), FieldKind::Decimal);
+    }
+}
+
+SqlReader::Step SqlReader::Conversation::fetch(RowLimits limits) {
+    constexpr std::size_t MostText = 16 << 20;
+    rows.clear();
+    const std::size_t count = columns().size();
+    for (std::size_t text = 0; text < MostText;) {
+        const std::size_t fetched = TRY(cursor_->fetch());
+        for (std::size_t row = 0; row < fetched; ++row) {
+            Field* const fields = rows.room(count);
+            for (std::size_t column = 0; column < count; ++column) {
+                fields[column] = field(row, column, limits.text - 1);
+                text += fields[column].length;
+            }
+            rows.endRow(count);
+        }
+        if (fetched == 0 || !limits.allAtHand || rows.rows() >= limits.rows) break;
+    }
+    return {};
+}
+
+// ---- The caller's
+
+void SqlReader::begin(std::function<Step(Conversation&)> step) {
+    std::packaged_task<Step()> task([talk = talk_, step = std::move(step)] { return step(*talk); });
+    step_ = task.get_future();
+    std::thread(std::move(task)).detach();
+}
+
+SqlReader::Step SqlReader::wait() {
+    static constexpr std::chrono::milliseconds Moment{50};
+    if (wait_([this] { return step_.wait_for(Moment) == std::future_status::ready; })) return step_.get();
+    giveUp();
+    return platform::fail(sql::SqlFailure{std::string(Cancelled), {}});
+}
+
+// A statement that begins just now is cancelled with the next attempt. What doesn't end at all, such as a connection to
+// a machine that isn't there, goes on without anybody, and cleans up behind itself.
+void SqlReader::giveUp() {
+    constexpr std::chrono::milliseconds BetweenAttempts{50};
+    constexpr int MostAttempts = 40;
+    for (int i = 0; i < MostAttempts && step_.wait_for(BetweenAttempts * (i > 0)) != std::future_status::ready; ++i)
+        talk_->cancel();
+    step_ = {};
+    talk_.reset();
+}
+
 Outcome SqlReader::failed(Outcome outcome, const sql::SqlFailure& failure) {
     if (tell_ && !failure.text.empty()) tell_(failure.text);
     close();
-    return outcome;
+    return failure.state == Cancelled ? MessageId::Cancelled : outcome;
 }
 
 Outcome SqlReader::cannotRead(const SourceSpec& spec, const sql::SqlFailure& failure) {
@@ -101,7 +205,7 @@ Outcome SqlReader::cannotRead(const SourceSpec& spec, const sql::SqlFailure& fai
 Outcome SqlReader::open(const SourceSpec& spec) {
     close();
     tell_ = spec.tell;
-    decoder_ = TextDecoder(spec.characters);
+    wait_ = spec.wait;
     if (spec.connections.empty())
         return cannotRead(spec, {{},
                                  "Data source '" + spec.name +
@@ -109,29 +213,30 @@ Outcome SqlReader::open(const SourceSpec& spec) {
     if (spec.connections.size() > 1)
         return cannotRead(
             spec, {{}, "A data source can read one database, not " + std::to_string(spec.connections.size()) + "."});
-    auto connection = sql::Connection::open(spec.connections.front().text, isolation(spec.isolationLevel));
-    if (!connection)
-        return connection.error().isRefusedLogin() ? failed(MessageId::LoginInvalid, connection.error())
-                                                   : cannotRead(spec, connection.error());
-    connection_ = std::move(*connection);
+    const SourceSpec::Connection& database = spec.connections.front();
+    talk_ = std::make_shared<Conversation>(spec.characters);
+    begin([text = database.text, level = isolation(spec.isolationLevel)](Conversation& talk) {
+        return talk.connect(text, level);
+    });
+    if (const Step connected = wait(); !connected)
+        return connected.error().isRefusedLogin() ? failed(MessageId::LoginInvalid, connected.error())
+                                                  : cannotRead(spec, connected.error());
 
-    BoundStatement statement = bindUser(spec.sql, spec.userName, spec.userClasses);
-    auto cursor = connection_->run(statement.text, std::move(statement.parameters), LongestText + LongestCharacter);
-    if (!cursor)
-        return cursor.error().state == sql::Connection::WrongParameters
-                   ? failed({MessageId::ProcedureParametersNotSupported, spec.connections.front().name, spec.path},
-                            cursor.error())
-                   : cannotRead(spec, cursor.error());
-    if (cursor->columns().empty())
-        return failed({MessageId::DatabaseHasNoColumns, spec.connections.front().name, spec.path}, {});
-    if (std::ranges::find(cursor->columns(), sql::Type::Binary, &sql::Column::type) != cursor->columns().end())
+    begin([statement = bindUser(spec.sql, spec.userName, spec.userClasses)](Conversation& talk) {
+        return talk.prepare(statement);
+    });
+    if (const Step prepared = wait(); !prepared)
+        return prepared.error().state == sql::Connection::WrongParameters
+                   ? failed({MessageId::ProcedureParametersNotSupported, database.name, spec.path}, prepared.error())
+                   : cannotRead(spec, prepared.error());
+    if (talk_->columns().empty()) return failed({MessageId::DatabaseHasNoColumns, database.name, spec.path}, {});
+    if (std::ranges::find(talk_->columns(), sql::Type::Binary, &sql::Column::type) != talk_->columns().end())
         return failed({MessageId::QueryDefinitionHasBlobs, spec.path}, {});
-    cursor_ = std::move(*cursor);
     return MessageId::None;
 }
 
 Outcome SqlReader::describe(std::vector<FieldDescription>& fields) {
-    for (const sql::Column& column : cursor_->columns()) {
+    for (const sql::Column& column : talk_->columns()) {
         const TypeRow& type = rowOf(column.type);
         FieldDescription& field = fields.emplace_back();
         field.name = column.name;
@@ -147,45 +252,20 @@ Outcome SqlReader::describe(std::vector<FieldDescription>& fields) {
     return MessageId::None;
 }
 
-Field SqlReader::field(RowBlock& block, std::size_t row, std::size_t column, std::size_t longestText) const {
-    const sql::Value value = cursor_->value(row, column);
-    if (value.isNull) return {};
-    const FieldKind kind = fieldKind(rowOf(cursor_->columns()[column].type).code);
-    switch (kind) {
-        case FieldKind::Text: {
-            // Half a character at the end would make it a text of another code page.
-            std::string_view text = decoder_.decode(platform::cutAtCharacter(value.text, longestText), buffer_);
-            text = platform::cutAtCharacter(text, longestText);
-            return Field::of(text.data() == value.text.data() ? text : block.keep(text));
-        }
-        case FieldKind::Decimal:
-            return Field::of(value.text, kind);
-        case FieldKind::Real:
-            return Field::ofReal(value.real);
-        default:
-            return value.text.empty() ? Field::ofInteger(value.integer, kind)
-                                      : Field::of(value.text, FieldKind::Decimal);
-    }
-}
-
 Outcome SqlReader::next(RowBlock& block, RowLimits limits) {
     block.clear();
-    if (!cursor_) return MessageId::None;
-    const auto rows = cursor_->fetch();
-    if (!rows) return failed(MessageId::DatabaseReadFailed, rows.error());
-    const std::size_t count = cursor_->columns().size();
-    for (std::size_t row = 0; row < *rows; ++row) {
-        Field* const fields = block.room(count);
-        for (std::size_t column = 0; column < count; ++column)
-            fields[column] = field(block, row, column, limits.text - 1);
-        block.endRow(count);
-    }
+    if (!talk_) return MessageId::None;
+    const auto fetch = [limits](Conversation& talk) { return talk.fetch(limits); };
+    if (!step_.valid()) begin(fetch);
+    if (const Step fetched = wait(); !fetched) return failed(MessageId::DatabaseReadFailed, fetched.error());
+    std::swap(block, talk_->rows);
+    if (limits.allAtHand && block.rows() > 0) begin(fetch);
     return MessageId::None;
 }
 
 Outcome SqlReader::close() {
-    cursor_.reset();
-    connection_.reset();
+    if (step_.valid()) giveUp();
+    talk_.reset();
     return MessageId::None;
 }
 

@@ -1,25 +1,15 @@
 #include "builder/engine/sources/read/textdecoder.h"
 
-#include <charconv>
 #include <cstring>
 
-#include "builder/language/installation.h"
-#include "builder/language/outcome.h"
+#include "builder/language/codepages.h"
 
 namespace engine {
 namespace {
 
-constexpr unsigned WindowsWestern = 1252, DosWestern = 850;
+using language::FileCharacters;
 
-// The code page of files from DOS, from the builder's settings.
-unsigned oemCodePage() {
-    const std::string text =
-        language::GetPrivateProfileStringT(language::LoadStringT(language::MessageId::SettingsSection), "OemCodePage",
-                                           "", language::GetLoomwrightIniFileName());
-    unsigned number = 0;
-    std::from_chars(text.data(), text.data() + text.size(), number);
-    return number ? number : DosWestern;
-}
+constexpr unsigned WindowsWestern = 1252, DosWestern = 850;
 
 std::optional<platform::CodePage> openPage(unsigned number) {
     auto page = platform::CodePage::open(number);
@@ -43,9 +33,8 @@ bool isAscii(std::string_view text) {
 }
 
 const platform::CodePage* TextDecoder::page() const {
-    const unsigned standard = oem_ ? DosWestern : WindowsWestern;
-    if (!page_) page_ = openPage(oem_ ? oemCodePage() : standard);
-    if (!page_) page_ = openPage(standard);
+    if (!page_) page_ = openPage(language::codePageOf(oem_ ? FileCharacters::Oem : FileCharacters::Ansi));
+    if (!page_) page_ = openPage(oem_ ? DosWestern : WindowsWestern);
     return page_ ? &*page_ : nullptr;
 }
 
@@ -56,7 +45,7 @@ std::string_view TextDecoder::decode(std::string_view text, std::string& buffer)
 
 char TextDecoder::separator(char separator) const {
     if (!oem_ || !(separator & 0x80) || !page()) return separator;
-    const auto windows = openPage(WindowsWestern);
+    const auto windows = openPage(language::codePageOf(FileCharacters::Ansi));
     const std::string converted = windows ? page()->fromUtf8(windows->toUtf8({&separator, 1})) : std::string();
     return converted.size() == 1 ? converted.front() : separator;
 }

@@ -264,6 +264,26 @@ TEST(DatabaseSource, AsksForAnotherSignOn) {
     CloseDataSource(sales.query);
 }
 
+TEST(DatabaseSource, LetsTheUserStopWhatTakesLong) {
+    const platform::sql::TestServer server;
+    if (!server.isRunning()) GTEST_SKIP() << server.whyNot();
+    const std::string login = server.place() + "UID=tester;PWD=" + platform::sql::quoted(server.Password);
+    Database sales(login, "select 1 as a, 2 as b, 3 as c from pg_sleep(60)");
+    ASSERT_EQ(sales.use(), MessageId::None);
+    std::string events;
+    host().errorBar = [&events](ErrorBarEvent event) {
+        events += event == ErrorBarEvent::Open ? "shown " : event == ErrorBarEvent::Close ? "gone" : "";
+    };
+    host().abortRequested = [&events](int&, int&) { return !events.empty(); };
+    ASSERT_EQ(OpenDataSource("", sales.query), MessageId::None);
+    bool newRecord;
+    Outcome error;
+    EXPECT_FALSE(GetSourceRow(sales.query, newRecord, error));
+    EXPECT_EQ(error, MessageId::Cancelled);
+    EXPECT_EQ(events, "shown gone");
+    CloseDataSource(sales.query);
+}
+
 TEST(DatabaseSource, FollowsTheDecimalsOfTheDatabase) {
     const platform::sql::TestServer server;
     if (!server.isRunning()) GTEST_SKIP() << server.whyNot();

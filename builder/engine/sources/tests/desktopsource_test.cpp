@@ -120,6 +120,35 @@ TEST(DesktopSource, GivesTheSameTableAsEveryOtherKind) {
     EXPECT_THAT(read(sources.make(SourceType::DataSource, sources.define("server.rqd", login))), isSales);
 }
 
+// A few cells can lie far apart.
+TEST(DesktopSource, TakesNoMoreMemoryThanItsCells) {
+    const TestModel model;
+    std::string rows;
+    for (int row = 2; row < 200; ++row)
+        rows += "<row r=\"" + std::to_string(row) + "\"><c r=\"XFD" + std::to_string(row) + "\"><v>1</v></c></row>";
+    rows += "<row r=\"1048576\"><c r=\"XFD1048576\"><v>7</v></c></row>";
+    const std::string path = model.file("corners.xlsx");
+    tables::writeSheetXml(path, rows);
+    const auto memoryInUse = [] {
+        std::size_t all = 0, resident = 0;
+        std::ifstream("/proc/self/statm") >> all >> resident;
+        return resident * static_cast<std::size_t>(getpagesize());
+    };
+    const std::size_t before = memoryInUse();
+    const auto reader = makeReader(SourceType::ExcelDatabase);
+    ASSERT_EQ(reader->open({.kind = SourceType::ExcelDatabase, .path = path, .dataRange = "Data$"}), MessageId::None);
+    RowBlock block;
+    std::size_t count = 0;
+    double sum = 0;
+    while (reader->next(block) == MessageId::None && block.rows() > 0) {
+        count += block.rows();
+        for (std::size_t row = 0; row < block.rows(); ++row) sum += block.field(row, 16383).real;
+    }
+    EXPECT_LT(memoryInUse(), before + 100'000'000);
+    EXPECT_EQ(count, 1048575u);
+    EXPECT_EQ(sum, 205);
+}
+
 // Whatever separators the source's texts have.
 TEST(DesktopSource, KnowsNumbersAmongTexts) {
     Sources sources;

@@ -177,8 +177,10 @@ Edit<LwDataSource> begin(const LwModel& model, const NewSource& source) {
     if (isDelimited(given.type)) {
         if (!isPlainText(given.path)) {
             Message refusal = messageOf({MessageId::CannotReadDataSource});
-            refusal.text +=
-                "\n" + given.path + " is no plain text. Choose the type that it has, or save it as CSV in UTF-8.";
+            refusal.text += "\n" + given.path +
+                            (isWideText(given.path)
+                                 ? " has its characters in UTF-16. Save it as CSV in UTF-8."
+                                 : " is no plain text. Choose the type that it has, or save it as CSV in UTF-8.");
             throw LwError(std::move(refusal));
         }
         signs = signsFor(given.path, signs);

@@ -100,6 +100,9 @@ TEST(Archives, TellWhatCouldNotBeAdded) {
     std::vector<std::string> paths = {test.put("a", "1"), test.path("missing"), test.put("sub/b", "22")};
     EXPECT_TRUE(test.archives.create(test.path("list.tgz"), paths));
     EXPECT_EQ(paths, std::vector{test.path("missing")});
+    EXPECT_TRUE(test.archives.extractEntry(test.path("list.tgz"), "b", test.path("to"), {}));
+    EXPECT_FALSE(test.archives.extractEntry(test.path("list.tgz"), "missing", test.path("to"), {}));
+    EXPECT_EQ(contentOf(test.path("to")), (std::map<std::string, std::string>{{"b", "22"}}));
     EXPECT_EQ(test.archives.entrySizes(test.path("list.tgz")),
               (std::map<std::string, std::uint64_t>{{"a", 1}, {"b", 2}}));
 }

@@ -16,7 +16,7 @@ struct NumberCase {
 };
 
 TEST(Values, ReadNumbers) {
-    constexpr NumberSeparators Plain, German{'.', ','}, English{',', '.'};
+    constexpr NumberSeparators Plain, German{'.', ','}, English{',', '.'}, French{' ', ','}, Swiss{'\'', '.'};
     const std::string blanks(300, ' '), longest(254, '1'), tooLong(255, '1');
     for (const auto& [text, scale, separators, status, value] : std::initializer_list<NumberCase>{
              {"0", 0, Plain, Status::Ok, 0},
@@ -36,6 +36,19 @@ TEST(Values, ReadNumbers) {
              {"1,2345", 0, English, Status::Error, 0},
              {",123", 0, English, Status::Error, 0},
              {"1.23,456", 0, English, Status::Error, 0},
+             {"0.125", 0, German, Status::Error, 0},
+             {"1234.500", 0, German, Status::Error, 0},
+             {"0,125", 0, English, Status::Error, 0},
+             {"-1.234,5", 0, German, Status::Ok, -1234.5},
+             {"12,34,567.5", 0, English, Status::Ok, 1234567.5},
+             {"1,2,345", 0, English, Status::Error, 0},
+             {"12,34", 0, English, Status::Error, 0},
+             {"1.234", 0, {'\0', ','}, Status::Error, 0},
+             {"1 234 567,5", 0, French, Status::Ok, 1234567.5},
+             {"1\u202F234\u00A0567,5\u00A0", 0, French, Status::Ok, 1234567.5},
+             {"1\u00A0234", 0, German, Status::Error, 0},
+             {"1'234.5", 0, Swiss, Status::Ok, 1234.5},
+             {"1\u2019234.5", 0, Swiss, Status::Ok, 1234.5},
              {"  12-", 0, Plain, Status::Ok, -12},
              {"12- ", 1, Plain, Status::Ok, -120},
              {"1.5E3", 2, Plain, Status::Ok, 150000},
@@ -124,6 +137,9 @@ TEST(Values, ReadDates) {
     };
     for (const auto& [text, order, date, error] : std::initializer_list<Case>{
              {"31/12/99", "DMY", 19991231, false},
+             {"0001-01-01", "YMD", 10101, false},
+             {"00010101", "YMD", 10101, false},
+             {"1-1-1", "YMD", 20010101, false},
              {"1/2/05", "DMY", 20050201, false},
              {"20040305", "DMY", 20040305, false},
              {"2004-3-5 ", "YMD", 20040305, false},

@@ -4,6 +4,8 @@
 
 #include "builder/engine/sources/read/delimitedreader.h"
 #include "builder/engine/sources/read/tests/sourcefiles.h"
+#include "builder/language/codepages.h"
+#include "platform/tests/settingsfolder.h"
 
 namespace engine {
 namespace {
@@ -53,6 +55,13 @@ INSTANTIATE_TEST_SUITE_P(
                     RecordCase{"Quotes", "\"a,b\",'c \"d\"' ,\"e\"\"f\"\n", {"a,b|c \"d\"|e\"f"}},
                     RecordCase{"TextBehindQuotes", "\"a\" b ,c\n", {"\"a\" b|c"}},
                     RecordCase{"OpenQuote", "'tis,b,c\n\"d\n'a,5, 'b,c\n", {"'tis|b|c", "\"d", "'a|5|'b|c"}},
+                    RecordCase{"LinesInQuotes",
+                               "a,b,c\n1,\"x\ny, \"\"z\"\"\r\n\" ,\r\n2,\"p\n4,\"q\n\"\"\",5\n",
+                               {"a|b|c", "1|x\ny, \"z\"\r\n", "2|\"p", "4|q\n\"|5"}},
+                    RecordCase{"LinesInQuotesOfHeadings", "a,\"b\nc\"\n1,2\n", {"a|b\nc", "1|2"}},
+                    RecordCase{"OpenQuotesAreText",
+                               "a,b\n\"5 inches,1\nx,2\n\"6 inches,3\n",
+                               {"a|b", "\"5 inches|1", "x|2", "\"6 inches|3"}},
                     RecordCase{"QuoteWithinText", "O'Neil,5\"\n", {"O'Neil|5\""}},
                     RecordCase{"Tabs", "a\t\tb c \t 'd\te'\n's\tf\n", {"a||b c|d\te", "'s|f"}, '\t'},
                     RecordCase{"BlanksSeparate", " a   b  'c d' e \n", {"a|b|c d|e"}, ' '},
@@ -63,6 +72,28 @@ INSTANTIATE_TEST_SUITE_P(
                     RecordCase{"Windows", "Z\xFCrich,Z\xC3\xBCrich\n", {"Z\xC3\xBCrich|Z\xC3\xBCrich"}},
                     RecordCase{"Dos", DosText, {"\xC3\xBC|a"}, ',', CharacterType::Oem}),
     [](const auto& test) { return test.param.name; });
+
+// Texts that don't tell their characters have those of the user's region, also at night, when nobody is there.
+TEST(DelimitedReader, ReadsCharactersAsTheRegionHasThem) {
+    const platform::SettingsFolder settings;
+    const SourceFiles files;
+    const SourceSpec polish{.kind = SourceType::Delimited, .path = files.write("polish", "\xA3\xF3\x64\x9F\n")};
+    ::unsetenv("LC_ALL");
+    ::setenv("LC_CTYPE", "pl_PL.UTF-8", 1);
+    language::keepCodePages();
+    ::setenv("LC_CTYPE", "C", 1);
+    language::keepCodePages();
+    EXPECT_THAT(rowsOf(polish), ElementsAre("Łódź"));
+    ::unsetenv("LC_CTYPE");
+}
+
+TEST(DelimitedReader, NamesUtf16ThatItCantRead) {
+    const SourceFiles files;
+    for (const std::string_view text : {std::string_view("\xFF\xFE\x41\0", 4), std::string_view("\xFE\xFF\0\x41", 4),
+                                        std::string_view("A\0;\0", 4), std::string_view("\0A\0;", 4)})
+        EXPECT_THAT(rowsOf({.kind = SourceType::Delimited, .path = files.write("wide", text)}),
+                    ElementsAre(testing::HasSubstr("UTF-16")));
+}
 
 // Without names the first row tells how many fields there are, also when it has nothing in the last one.
 TEST(DelimitedReader, CountsFieldsOfTheFirstRow) {
@@ -99,6 +130,35 @@ class PlainParser {
         runsSeparate_ = !isMultibyte && separator == ' ';
     }
 
+    // A row that begins with a line, with all lines that its quotes hold.
+    struct Row {
+        std::string text;
+        std::size_t lines = 1, fields = 0;
+    };
+    Row line(const std::string& line) const { return {withoutReturn(line), 1, countFields(line)}; }
+    Row row(const std::vector<std::string>& lines, std::size_t at) const {
+        const Row one = line(lines[at]);
+        if (runsSeparate_) return one;
+        Row row{lines[at]};
+        for (std::size_t open; (open = openQuote(withoutReturn(row.text))) != row.text.npos;) {
+            std::size_t close;
+            while ((close = closingQuote(row.text, open)) == row.text.npos) {
+                if (at + row.lines == lines.size()) return one;
+                row.text += '\n' + lines[at + row.lines++];
+            }
+            while (++close < row.text.size() && isBlank(row.text[close])) {
+            }
+            if (close < row.text.size() && row.text[close] != separator_) return one;
+        }
+        row.text = withoutReturn(row.text);
+        row.fields = countFields(row.text);
+        return row;
+    }
+    std::size_t countFields(const std::string& line) const {
+        const std::size_t count = fields(line).size();
+        return count == 0 ? 0 : fields(line + separator_ + 'x').size() - 1;
+    }
+
     std::vector<std::string> fields(std::string line) const {
         std::vector<std::string> fields;
         for (;;) {
@@ -109,6 +169,25 @@ class PlainParser {
     }
 
   private:
+    static std::string withoutReturn(std::string line) {
+        if (line.ends_with('\r')) line.pop_back();
+        return line;
+    }
+    // Where the first field begins that a double quote opens and nothing closes.
+    std::size_t openQuote(const std::string& row) const {
+        for (std::string rest = row;;) {
+            while (!rest.empty() && isBlank(rest[0])) rest.erase(0, 1);
+            if (rest.empty()) return row.npos;
+            if (rest[0] == '"' && closingQuote(rest, 0) == rest.npos) return row.size() - rest.size();
+            takeField(rest);
+        }
+    }
+    static std::size_t closingQuote(const std::string& text, std::size_t open) {
+        for (std::size_t close = open + 1; (close = text.find('"', close)) != text.npos; close += 2)
+            if (text.substr(close + 1, 1) != "\"") return close;
+        return text.npos;
+    }
+
     bool isBlank(char byte) const {
         return (runsSeparate_ || byte != separator_) && blanks_.find(byte) != blanks_.npos;
     }
@@ -155,23 +234,37 @@ TEST(DelimitedReader, ReadsAnyTextByTheRules) {
         for (const CharacterType characters : {CharacterType::Ansi, CharacterType::Multibyte, CharacterType::Oem}) {
             const TextDecoder decoder(characters);
             const PlainParser parser(characters, decoder.separator(separator));
-            std::string text, line, buffer;
-            Rows expected;
+            std::string text, buffer;
             const int size = separator == ',' ? 1'200'000 : 100'000;  // the first is more than a piece
+            std::vector<std::string> lines(1);
             for (int i = 0; i < size; ++i) {
                 constexpr std::string_view Bytes = "abcdefgh012345,,,\t  \"'\r\n\n\xC3\xBC\xA7\xF5";
                 const char byte = i + 1 < size ? Bytes[random() % Bytes.size()] : '\n';
                 text += byte;
-                if (byte != '\n') {
-                    line += byte;
-                    continue;
+                if (byte == '\n')
+                    lines.emplace_back();
+                else
+                    lines.back() += byte;
+            }
+            lines.pop_back();
+            Rows expected;
+            std::size_t fieldCount = 0;
+            for (std::size_t at = 0; at < lines.size();) {
+                const std::size_t own = parser.countFields(lines[at]);
+                PlainParser::Row row = parser.row(lines, at);
+                if (fieldCount == 0 && own > 0) {
+                    const std::size_t next = at + row.lines;
+                    const bool goesOn =
+                        row.lines > 1 && next < lines.size() && parser.countFields(lines[next]) == row.fields;
+                    fieldCount = goesOn ? row.fields : own;
                 }
-                if (line.ends_with('\r')) line.pop_back();
-                std::string row;
-                const std::vector<std::string> fields = parser.fields(std::exchange(line, ""));
+                if (row.lines > 1 && row.fields != fieldCount) row = parser.line(lines[at]);
+                at += row.lines;
+                std::string& found = expected.emplace_back();
+                const std::vector<std::string> fields = parser.fields(row.text);
                 for (const std::string& field : fields)
-                    row.append(row.empty() && &field == &fields[0] ? "" : "|").append(decoder.decode(field, buffer));
-                if (!fields.empty()) expected.push_back(row);
+                    found.append(&field == &fields[0] ? "" : "|").append(decoder.decode(field, buffer));
+                if (fields.empty()) expected.pop_back();
             }
             const SourceSpec spec{.kind = SourceType::Delimited,
                                   .path = files.write("any", text),

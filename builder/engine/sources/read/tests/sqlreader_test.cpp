@@ -1,5 +1,6 @@
 #include "builder/engine/sources/read/sqlreader.h"
 
+#include <dlfcn.h>
 #include <gmock/gmock.h>
 
 #include "builder/engine/sources/read/tests/sourcefiles.h"
@@ -76,6 +77,8 @@ TEST(SqlReader, TakesRowsOneByOneWhereTheDriverHasNoArrays) {
     // A data source of the user's own may have any driver.
     const std::string own = files.write("odbc.ini", "[SingleRows]\nDriver=" + foreignLibrary() + "\n");
     ::setenv("ODBCINI", own.c_str(), 1);
+    // The driver loads and leaves this library; what that keeps of the file would count as lost.
+    ASSERT_TRUE(::dlopen("libodbcinst.so.2", RTLD_LAZY | RTLD_NODELETE));
     sales.replace(0, sales.find(';'), "DSN=SingleRows");
     EXPECT_THAT(valuesOf(specOf(sales, "select a from t")), ElementsAre("1", "2"));
     ::unsetenv("ODBCINI");
@@ -135,6 +138,22 @@ TEST(SqlReader, TakesValuesAsTheyAre) {
     EXPECT_EQ(ColumnReader(source, {.slot = 1}).number(0, 0, status), 1234.5);
     ColumnReader(source, {.slot = 0}).number(1, 0, status);
     EXPECT_EQ(status, Status::Error);
+}
+
+// It stands where nobody gave a date.
+TEST(SqlReader, KnowsTheFirstDateOfAll) {
+    const SourceFiles files;
+    const SourceSpec spec =
+        specOf(sqliteFile(files.path("first.db"), "create table t (a date); insert into t values ('0001-01-01')"),
+               "select a from t");
+    SourceSession source;
+    ASSERT_EQ(source.open(spec, makeReader(spec.kind)), MessageId::None);
+    ASSERT_EQ(source.nextBlock(), MessageId::None);
+    for (const DateInput format : {DateInput::None, DateInput::Ymd, DateInput::Dmy}) {
+        Status status;
+        Outcome error;
+        EXPECT_EQ(ColumnReader(source, {.slot = 0, .format = format}).date(0, 0, status, error), 10101u);
+    }
 }
 
 std::size_t memoryInUse() {
@@ -232,6 +251,24 @@ TEST(SqlReader, ReadsAServer) {
 
     SqlReader reader;
     EXPECT_EQ(reader.open(specOf(login, "create table t (i integer)")), MessageId::DatabaseHasNoColumns);
+
+    // Looking at the columns doesn't run the query.
+    ASSERT_EQ(reader.open(specOf(login, "create sequence runs")), MessageId::DatabaseHasNoColumns);
+    const SourceSpec counting = specOf(login, "select nextval('runs')");
+    ASSERT_EQ(reader.open(counting), MessageId::None);
+    std::vector<FieldDescription> fields;
+    EXPECT_EQ(reader.describe(fields), MessageId::None);
+    EXPECT_EQ(fields.size(), 1u);
+    EXPECT_THAT(valuesOf(counting), ElementsAre("1"));
+
+    // Who gives up doesn't leave the server at work.
+    SourceSpec slow = specOf(login, "select pg_sleep(60), 'slow'");
+    slow.wait = [](const std::function<bool()>& isReady) { return isReady() || isReady() || isReady(); };
+    EXPECT_THAT(valuesOf(slow), ElementsAre(Outcome(MessageId::Cancelled).text()));
+    EXPECT_THAT(valuesOf(specOf(login,
+                                "select count(*) from pg_stat_activity where state = 'active' and query like "
+                                "'%slow%' and pid <> pg_backend_pid()")),
+                ElementsAre("0"));
     using platform::sql::Quoted;
     EXPECT_EQ(reader.open(specOf(login, "create role \"ann@shop it\" login password 'a+b%41'")),
               MessageId::DatabaseHasNoColumns);
