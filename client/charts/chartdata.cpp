@@ -86,10 +86,10 @@ std::size_t ChartData::measurePlace(int measure) const {
 void ChartData::update(const ChartSettings& settings, bool isNested) {
     const bool isExplorer = page_.report().mode() == grid::Mode::Explorer;
     rows_.setFilter({.withoutSummaries = isExplorer && !kind_.isSingle && (isNested || !settings.showsRowSummary),
-                     .withoutNestedSummaries = isNested,
+                     .withoutNestedSummaries = isNested || (isExplorer && !kind_.isSingle && !settings.showsRowSummary),
                      .withoutRanks = settings.hidesRanks && !kind_.isSingle});
     columns_.setFilter({.withoutSummaries = isExplorer && (isNested || !settings.showsColumnSummary),
-                        .withoutNestedSummaries = isNested,
+                        .withoutNestedSummaries = isNested || (isExplorer && !settings.showsColumnSummary),
                         .withoutRanks = settings.hidesRanks});
     const Versions versions{rows_.axis().version(), columns_.axis().version(), page_.report().cube().line().version(),
                             kind_.isSingle && !isNested ? currentRow() : NoPosition};

@@ -261,7 +261,11 @@ void ChartData::addHeadings(ChartPart& part) const {
                 ++headings.back().count;
                 continue;
             }
-            std::string text = own == level ? labels[static_cast<std::size_t>(position - first)] : axis.label(member);
+            // Slices have no outer names, so theirs tell the whole way.
+            const bool isWhole = !hasOuter && !isNested_ && axis.levels(position) > 1;
+            std::string text = isWhole        ? axis.fullLabel(position)
+                               : own == level ? labels[static_cast<std::size_t>(position - first)]
+                                              : axis.label(member);
             if (settings_.labelFit == 2 && level == 0) text = shortenedTo(std::move(text), settings_.labelLength);
             headings.push_back({std::move(text), group, 1, isTotal(columns_.index(position)), isDate && level == 0});
         }

@@ -6,15 +6,15 @@
 namespace windows {
 
 enum ChartCommand : int {
-    AddDisplayMenu = 6000,
+    AddDisplayMenu = 8000,
     ChangeDisplayMenu,
     BarsMenu,
     ShowNestedCharts,
     MakeBarsTransparent,
     MakeBarsOpaque,
     RemoveTransparency,
-    AddDisplay = 6020,     // and one for each display behind it
-    ChangeDisplay = 6040,  // likewise
+    AddDisplay = 8020,     // and one for each display behind it
+    ChangeDisplay = 8040,  // likewise
 };
 
 void addCharts(Registry& registry);
