@@ -31,10 +31,6 @@ bool canOverlap(const std::unique_ptr<page::Frame>& frame) {
     return frame->role() == page::Role::Display || isObject(frame.get());
 }
 
-void addCrosstab(const Scene& scene) {
-    changePage(scene, TextId::UndoAddDisplay, TextId::RedoAddDisplay, [&] { scene.page.add("Crosstab"); });
-}
-
 void deleteDisplay(const Scene& scene) {
     changePage(scene, TextId::UndoDeleteDisplay, TextId::RedoDeleteDisplay,
                [&] { scene.page.remove(*scene.page.active()); });
@@ -111,7 +107,6 @@ ActionState highlightsSubsets(const Scene& scene) {
 }
 
 constexpr Action all[] = {
-    {AddCrosstab, addCrosstab, always},
     {DeleteDisplay, deleteDisplay, canDeleteDisplay},
     {NextDisplay, turnDisplays<true>, canRestack},
     {PreviousDisplay, turnDisplays<false>, canRestack},

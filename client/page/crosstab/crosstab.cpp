@@ -54,7 +54,8 @@ std::unique_ptr<Frame> makeCrosstab(Page& page) {
 Crosstab::Crosstab(Page& page)
     : Frame(page),
       settings_(page.newCrosstabs()),
-      views_{grid::AxisView(page.report().axis(AxisId::Rows)), grid::AxisView(page.report().axis(AxisId::Columns))} {}
+      views_{grid::AxisView(page.report().axis(AxisId::Rows)), grid::AxisView(page.report().axis(AxisId::Columns))},
+      handling_(page) {}
 
 grid::Grid& Crosstab::report() const {
     return page().report();

@@ -7,6 +7,7 @@
 #include "client/queries/queries.h"
 #include "client/report/preferences.h"
 #include "client/report/reporterror.h"
+#include "client/windows/charts/chartcommands.h"
 #include "client/windows/report/contextmenu.h"
 #include "client/windows/report/reportcommands.h"
 #include "client/windows/tests/windowfixture.h"
@@ -248,7 +249,7 @@ TEST_F(WindowTest, LooksRight) {
     EXPECT_NE(text().find("Tea"), std::string::npos);
     test::picture(window, "page");
 
-    test::choose(actions::AddCrosstab);
+    test::choose(AddDisplay);
     test::settle();
     const page::Frame* const added = page().active();
     test::choose(actions::SendToBack);
@@ -302,7 +303,7 @@ TEST_F(WindowTest, FillsTheBackground) {
 }
 
 TEST_F(WindowTest, RenamesWhenTheDisplayIsGoneMeanwhile) {
-    test::choose(actions::AddCrosstab);
+    test::choose(AddDisplay);
     test::settle();
     test::click(paper(), heading("Drinks"));
     test::choose(actions::EditLabel);
