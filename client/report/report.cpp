@@ -408,8 +408,8 @@ bool Report::writeCopy(int portions) {
             if (portions == 1) return true;
         const std::string title = file_.empty() ? name() : file_.name();
         recovery_.write(cube().source().key(),
-                        [names = copiedNames_, text = fileText(title, Names::InUse, copiedNames_.get())] {
-                            return grid::NamePool::join(*names, text);
+                        [names = copiedNames_, text = fileText(title, Names::InUse, copiedNames_.get())]() mutable {
+                            return grid::NamePool::join(*names, std::exchange(text, {}));
                         });
     } catch (const std::exception& failure) {
         tellNotCopied(failure);
