@@ -27,6 +27,7 @@
 #include "client/queries/queries.h"
 #include "client/report/compoundfile.h"
 #include "client/report/report.h"
+#include "platform/compoundfile/compoundfile.h"
 
 namespace report {
 
@@ -122,7 +123,7 @@ void Report::writeBehindText(ArchiveWriter& archive) const {
 // Gives what the cube lacks.
 std::vector<std::string> Report::readArchive(const std::string& file) {
     std::vector<std::uint8_t> contents;
-    if (isCompoundFile(file)) {
+    if (platform::isCompoundFile(file)) {
         auto stream = readContents(file);
         if (!stream) throw ReportError::notOpened(file_.path(), std::string(support::text(TextId::FileDamaged)));
         contents = std::move(*stream);

@@ -3,14 +3,12 @@
 #include <memory>
 #include <utility>
 
-#include <gsf/gsf-infile-msole.h>
-#include <gsf/gsf-infile.h>
-#include <gsf/gsf-input-memory.h>
 #include <gsf/gsf-outfile-msole.h>
 #include <gsf/gsf-outfile.h>
 #include <gsf/gsf-output-memory.h>
 
 #include "client/support/bytes.h"
+#include "platform/compoundfile/compoundfile.h"
 
 namespace report {
 
@@ -18,30 +16,12 @@ namespace {
 
 constexpr const char* ContentsName = "Contents";
 constexpr const char* SummaryName = "\005QuellmarkInformation";
-constexpr std::string_view Signature = "\xD0\xCF\x11\xE0\xA1\xB1\x1A\xE1";
 
 struct Release {
     void operator()(void* object) const { g_object_unref(object); }
 };
 template <class Object>
 using Held = std::unique_ptr<Object, Release>;
-
-// Damaged files are told by our own messages.
-class Quiet {
-  public:
-    ~Quiet() {
-        for (const auto& [domain, handler] : handlers_) g_log_remove_handler(domain, handler);
-    }
-
-  private:
-    static guint silence(const char* domain) {
-        constexpr auto levels = GLogLevelFlags(G_LOG_LEVEL_WARNING | G_LOG_LEVEL_CRITICAL);
-        return g_log_set_handler(
-            domain, levels, [](const char*, GLogLevelFlags, const char*, void*) {}, nullptr);
-    }
-    const std::pair<const char*, guint> handlers_[2] = {{"libgsf:msole", silence("libgsf:msole")},
-                                                        {nullptr, silence(nullptr)}};
-};
 
 // ---- The property set
 
@@ -127,21 +107,6 @@ void addStream(GsfOutfile* file, const char* name, std::span<const std::uint8_t>
     gsf_output_close(stream.get());
 }
 
-std::optional<std::vector<std::uint8_t>> readStream(std::string_view file, const char* name) {
-    const Quiet quiet;
-    const Held<GsfInput> input(
-        gsf_input_memory_new(reinterpret_cast<const guint8*>(file.data()), static_cast<gsf_off_t>(file.size()), FALSE));
-    const Held<GsfInfile> streams(gsf_infile_msole_new(input.get(), nullptr));
-    const Held<GsfInput> stream(streams ? gsf_infile_child_by_name(streams.get(), name) : nullptr);
-    if (!stream) return std::nullopt;
-    const gsf_off_t size = gsf_input_size(stream.get());
-    // A damaged file may promise more than it has.
-    if (size < 0 || static_cast<std::size_t>(size) > file.size()) return std::nullopt;
-    std::vector<std::uint8_t> bytes(static_cast<std::size_t>(size));
-    if (size > 0 && gsf_input_read(stream.get(), bytes.size(), bytes.data()) == nullptr) return std::nullopt;
-    return bytes;
-}
-
 }  // namespace
 
 std::string makeCompoundFile(std::span<const std::uint8_t> contents, const Summary& summary) {
@@ -154,19 +119,16 @@ std::string makeCompoundFile(std::span<const std::uint8_t> contents, const Summa
             static_cast<std::size_t>(gsf_output_size(memory.get()))};
 }
 
-bool isCompoundFile(std::string_view bytes) {
-    return bytes.starts_with(Signature);
-}
-
 std::optional<std::vector<std::uint8_t>> readContents(std::string_view file) {
-    return readStream(file, ContentsName);
+    const auto bytes = platform::readCompoundStream(file, ContentsName);
+    return bytes ? std::optional(std::vector<std::uint8_t>(bytes->begin(), bytes->end())) : std::nullopt;
 }
 
 std::optional<Summary> readSummary(std::string_view file) {
-    const auto bytes = readStream(file, SummaryName);
+    const auto bytes = platform::readCompoundStream(file, SummaryName);
     if (!bytes) return std::nullopt;
     try {
-        return readPropertySet(*bytes);
+        return readPropertySet({reinterpret_cast<const std::uint8_t*>(bytes->data()), bytes->size()});
     } catch (const support::BytesError&) {
         return std::nullopt;
     }

@@ -22,7 +22,6 @@ struct Summary {
 
 std::string makeCompoundFile(std::span<const std::uint8_t> contents, const Summary& summary);
 
-bool isCompoundFile(std::string_view bytes);
 // Nothing when the file is damaged or has no such stream.
 std::optional<std::vector<std::uint8_t>> readContents(std::string_view file);
 std::optional<Summary> readSummary(std::string_view file);

@@ -175,6 +175,14 @@ TEST_F(TextModelTest, EveryPropertyComesBack) {
     }
 }
 
+// A model of before, with every word of calculations and all kinds of objects: its codes mean what they meant.
+TEST_F(TextModelTest, StoredModelsSayWhatTheySaid) {
+    const std::string stored = MIRVANE_SOURCE_DIR "/builder/engine/text/tests/stored/shop";
+    write(model.file("stored.lmi"), read(stored + ".lmi"));
+    ASSERT_EQ(ModelFileOpenIL(model.file("stored.lmi")), MessageId::None) << error(session().error);
+    EXPECT_EQ(difference(exported(), read(stored + ".mdl")), "");
+}
+
 // The other process runs this test too. Nothing is left there of the model but its files.
 TEST_F(TextModelTest, AnotherProcessExportsTheSame) {
     constexpr const char* Folder = "TEXTMODEL_TEST_FOLDER";
