@@ -111,6 +111,9 @@ const Source& Cube::source() const {
 QmdsConnection Cube::connection() const {
     return state_->connection.number();
 }
+void Cube::keepConnection() {
+    state_->opened.connection->staysOpen = true;
+}
 const Abilities& Cube::abilities() const {
     return state_->opened.abilities;
 }

@@ -156,6 +156,7 @@ class Cube {
     const Source& source() const;
     const Abilities& abilities() const;
     QmdsConnection connection() const;
+    void keepConnection();  // open when the cube goes, as OpenRequest has it
     // Equal for two reports that show the same cube.
     const std::string& fingerprint() const;
     // Equal only while all ids mean the same: for the very same file, which nobody has written since. Empty where this

@@ -5,7 +5,7 @@
 namespace cube {
 
 SignOn::~SignOn() {
-    for (std::string* secret : {&password, &directoryPassword}) platform::wipe(*secret);
+    for (std::string* secret : {&password, &directoryPassword, &ticket, &certificate, &cubePassword}) platform::wipe(*secret);
 }
 
 }  // namespace cube

@@ -12,6 +12,10 @@ namespace cube {
 struct SignOn {
     std::string user, password;
     std::string directoryUser, directoryPassword, directoryClass;
+    // What programs use beside, or in place of, a user's name.
+    std::string nameSpace, ticket, certificate;  // of the directory
+    std::uint32_t certificateClass = 0;          // that the certificate stands for; 0: all of its user's
+    std::string cubePassword;                    // where `password` is that of a database
 
     SignOn() = default;
     SignOn(const SignOn&) = default;
@@ -20,7 +24,12 @@ struct SignOn {
     SignOn& operator=(SignOn&&) = default;
     ~SignOn();
 
-    bool empty() const { return user.empty() && password.empty() && directoryUser.empty() && directoryClass.empty(); }
+    bool isOfProgram() const {
+        return !(nameSpace.empty() && ticket.empty() && certificate.empty() && cubePassword.empty());
+    }
+    bool empty() const {
+        return user.empty() && password.empty() && directoryUser.empty() && directoryClass.empty() && !isOfProgram();
+    }
 };
 
 // Which part of a sign-on an open lacks.

@@ -20,7 +20,46 @@ const char* orNull(const std::string& text) {
     return text.empty() ? nullptr : text.c_str();
 }
 
+// A request can say more than the arguments of a plain open.
+QmdsConnection openByRequest(const DataServer& server, const Source& source, const SignOn& signOn) {
+    enum Token : unsigned {
+        Cube = 10,
+        User = 21,
+        Ticket = 23,
+        Certificate = 24,
+        UserClass = 30,
+        Database = 31,
+        CubePassword = 32,
+        Namespace = 34,
+        OpenText = 76,
+    };
+    constexpr std::uint8_t grammar = 7;
+    platform::StreamWriter request(grammar, 1);
+    const auto put = [&](Token token, const std::string& text) {
+        if (text.empty()) return false;
+        request.putToken(token);
+        request.putString(text);
+        return true;
+    };
+    put(Cube, source.format());
+    request.putToken(OpenText);
+    if (put(Certificate, signOn.certificate)) {
+        request.putUnsigned(signOn.certificateClass == 0);
+        request.putUnsigned(signOn.certificateClass);
+    } else {
+        if (!put(Ticket, signOn.ticket) && put(User, signOn.directoryUser))
+            request.putSafeString(signOn.directoryPassword);
+        put(UserClass, signOn.directoryClass);
+        if (!signOn.password.empty() && put(Database, signOn.user)) request.putSafeString(signOn.password);
+        put(CubePassword, signOn.cubePassword);
+    }
+    put(Namespace, signOn.nameSpace);
+    request.close();
+    return qmdsOpenEx2(server.client(), request.bytes().data(), nullptr);
+}
+
 QmdsConnection openOnce(const DataServer& server, const Source& source, const SignOn& signOn) {
+    if (signOn.isOfProgram()) return openByRequest(server, source, signOn);
     return qmdsOpen(server.client(), source.format().c_str(), nullptr, orNull(signOn.user), orNull(signOn.password),
                     orNull(signOn.directoryUser), orNull(signOn.directoryPassword), orNull(signOn.directoryClass));
 }

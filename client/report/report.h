@@ -49,6 +49,14 @@ namespace report {
 
 class CurrencyChoices;
 
+// For programs that work through many reports on one cube.
+struct SharedCube {
+    std::string source = {};        // in place of the reports' own; empty: each has its own
+    QmdsConnection connection = 0;  // an open cube to go on with; 0: none yet
+    std::string opened = {};        // cube::Source::format() of that cube. A report on another one opens its own
+    bool staysOpen = false;         // for the next report; the program closes it
+};
+
 // What a program gives to each of its reports; all of it outlives them.
 struct Program {
     const cube::DataServer& server;
@@ -56,6 +64,7 @@ struct Program {
     OpenReports& reports;
     ReportOptions options = {};
     std::vector<Exporter> exporters = {};
+    SharedCube cube = {};
 };
 
 class Report : private grid::Host, private cube::CubeHost {
@@ -112,6 +121,8 @@ class Report : private grid::Host, private cube::CubeHost {
     // Its ending tells the form: a report, a cube, a text, or what an exporter writes. Throws ReportError, and then all
     // files are as they were.
     void save(const std::string& path);
+    // What save() writes into a report's file of this name. Throws ReportError where it has no text.
+    std::string savedText(const std::string& path) const;
     // Under its own name. False: it has none that can be written, and the user gave none.
     bool save();
     std::vector<SaveForm> forms() const;
@@ -179,6 +190,7 @@ class Report : private grid::Host, private cube::CubeHost {
     void followLine();
     void makeRoom();
     void keepCopy();
+    void beginCopy();
     bool writeCopy(int portions);
     void tellNotCopied(const std::exception& failure);
 
@@ -213,6 +225,7 @@ class Report : private grid::Host, private cube::CubeHost {
     std::string untitled_;  // its name while it has no file
     RecoveryFile recovery_;
     std::shared_ptr<grid::NamePool::NameText> copiedNames_;  // of a copy that is being written
+    std::shared_ptr<char> uncopied_;                         // lives until the last change is in a copy
     int changes_ = 0;                                        // since it was saved
     PageLayout pageLayout_;
     PdfChoice pdf_;

@@ -50,12 +50,16 @@ ReportError ReportError::notOpened(const std::string& path, const platform::Fail
 }
 
 ReportError ReportError::notOpened(const cube::CubeError& failure) {
+    const auto because = [&](ReportError error) {
+        error.cause = failure;
+        return error;
+    };
     const auto told = [&](TextId id, AutomationError automation) {
-        return ReportError(id, support::text(id, {failure.what()}), automation);
+        return because({id, support::text(id, {failure.what()}), automation});
     };
     switch (failure.cause) {
         case cube::Cause::Cancelled:
-            return cancelled();
+            return because(cancelled());
         case cube::Cause::Incompatible:
             return told(TextId::OtherCube, AutomationError::OtherCube);
         case cube::Cause::NoMeasures:
@@ -63,7 +67,7 @@ ReportError ReportError::notOpened(const cube::CubeError& failure) {
         case cube::Cause::Empty:
             return told(TextId::CubeIsEmpty, AutomationError::EmptyCube);
         default:
-            return {TextId::ReportNotOpened, failure.what(), AutomationError::CubeFailed};
+            return because({TextId::ReportNotOpened, failure.what(), AutomationError::CubeFailed});
     }
 }
 

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
 #include <stdexcept>
 #include <string>
 
@@ -42,6 +43,7 @@ class ReportError : public std::runtime_error {
 
     support::TextId id;
     AutomationError automation;
+    std::optional<cube::CubeError> cause = {};  // when it was the cube's
 };
 
 }  // namespace report

@@ -23,6 +23,10 @@ std::string quoted(const std::string& text) {
     return whole + '"';
 }
 
+ReportError keptInOtherForm() {
+    return {TextId::KeptInOtherForm, std::string(support::text(TextId::KeptInOtherForm))};
+}
+
 bool isCube(const std::string& path) {
     const std::string ending = platform::toLower(platform::splitPath(path).extension);
     return ending == ".mdc" || ending == ".cub";
@@ -49,6 +53,12 @@ std::vector<SaveForm> Report::forms() const {
     return forms;
 }
 
+std::string Report::savedText(const std::string& path) const {
+    if (!parts_.fitsText()) throw keptInOtherForm();
+    const auto parts = platform::splitPath(path);
+    return fileText(parts.name + parts.extension);
+}
+
 void Report::save(const std::string& path) {
     const std::string ending = platform::toLower(platform::splitPath(path).extension);
     const auto exporter = std::ranges::find(program_.exporters, ending, &Exporter::ending);
@@ -57,13 +67,12 @@ void Report::save(const std::string& path) {
     if (ending == ".asc") return saveDelimited(path);
     for (const char* others : {".xls", ".xlsx", ".pdf"})
         if (ending == others) throw ReportError(TextId::NoExporter, support::text(TextId::NoExporter, {path}));
-    const auto parts = platform::splitPath(path);
     const bool isText = ending == ".qmx";
-    if (isText ? !parts_.fitsText() : !parts_.fitsArchive())
-        throw ReportError(TextId::KeptInOtherForm, std::string(support::text(TextId::KeptInOtherForm)));
-    file_.save(path, isText ? fileText(parts.name + parts.extension) : archive());
+    if (!isText && !parts_.fitsArchive()) throw keptInOtherForm();
+    file_.save(path, isText ? savedText(path) : archive());
     isModified_ = false;
     copiedNames_.reset();
+    uncopied_.reset();
     recovery_.discard();
     changes_ = 0;
 }

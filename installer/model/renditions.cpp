@@ -152,6 +152,9 @@ void Package::removeRenditionNames(const Names& names) {
     Names left = split(readNames(*this, file));
     std::erase_if(left, [&](const std::string& name) { return contains(names, name); });
     machine.ini.write(file, Section, NamesKey, join(left));
+    if (left.empty())
+        for (const char* owner : {"Base Rendition User", "Base Rendition Company"})
+            machine.ini.write(file, Section, owner, "");
 }
 
 bool Package::deleteRenditionFile() {

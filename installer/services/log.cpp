@@ -20,6 +20,13 @@ bool isThere(const std::string& path) {
     return !path.empty() && !lstat(path.c_str(), &status);
 }
 
+// No link, and of this user.
+bool isOwnFile(const std::string& path) {
+    struct stat status;
+    return !lstat(path.c_str(), &status) && S_ISREG(status.st_mode) && status.st_uid == geteuid() &&
+           status.st_nlink == 1;
+}
+
 bool writeAll(int descriptor, std::string_view text) {
     while (!text.empty()) {
         const ssize_t written = ::write(descriptor, text.data(), text.size());
@@ -106,7 +113,7 @@ void Log::append(File& file, std::string line) {
         return;
     }
     if (file.path.empty()) return;
-    if (file.descriptor < 0)
+    if (file.descriptor < 0 && (!isThere(file.path) || isOwnFile(file.path)))
         file.descriptor = ::open(file.path.c_str(), O_WRONLY | O_CREAT | O_APPEND | O_CLOEXEC | O_NOFOLLOW, 0644);
     if (file.descriptor < 0) return;
     if (!file.dueHeader.empty()) line.insert(0, std::exchange(file.dueHeader, {}) + "\n");
@@ -127,14 +134,15 @@ void Log::open(const std::string& install, const std::string& error, bool uninst
             (void)machine_.files.makeFolder(folder);
     const std::string header = this->header(uninstalls);
     const std::lock_guard lock(mutex_);
-    move(install_, install, header);
-    move(error_, error, header);
+    move(install_, install, header, uninstalls);
+    move(error_, error, header, uninstalls);
 }
 
 // Needs the lock. What can't be moved stays in the old file.
-void Log::move(File& file, const std::string& path, const std::string& header) {
+void Log::move(File& file, const std::string& path, const std::string& header, bool goesOn) {
     if (path == file.path) return;
-    if (!path.empty()) ::unlink(path.c_str());
+    goesOn &= isOwnFile(path);
+    if (!path.empty() && !goesOn) ::unlink(path.c_str());
     if (file.descriptor >= 0) close(std::exchange(file.descriptor, -1));
     const std::string old = std::exchange(file.path, path);
     file.isTemporary = false;
@@ -142,7 +150,8 @@ void Log::move(File& file, const std::string& path, const std::string& header) {
     if (!isThere(old)) return;
     const platform::Result<std::string> content = platform::readFile(old);
     if (!path.empty()) {
-        file.descriptor = ::open(path.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_APPEND | O_CLOEXEC, 0644);
+        const int kind = goesOn ? O_NOFOLLOW : O_CREAT | O_EXCL;
+        file.descriptor = ::open(path.c_str(), O_WRONLY | O_APPEND | O_CLOEXEC | kind, 0644);
         if (!content || file.descriptor < 0) return;
         file.dueHeader.clear();
         if (!writeAll(file.descriptor, header + "\n" + *content)) return;

@@ -63,7 +63,8 @@ class Log {
     Treated treat(Unit unit, Treatment treatment) { return {*this, unit, treatment}; }
 
     void openTemporary();  // in the run's own folder
-    // Gives the logs their names, and moves what they hold. An empty name ends that log.
+    // Gives the logs their names, and moves what they hold. An empty name ends that log. The log of removals goes on
+    // where the last one has ended, unless its file is somebody else's.
     void open(const std::string& install, const std::string& error, bool uninstalls);
     void discardTemporary();  // logs that never got their names
     void setSecondPath(const std::string& path);
@@ -82,7 +83,7 @@ class Log {
     };
     const char* prefixKey(Entry entry) const;
     void append(File& file, std::string line);
-    void move(File& file, const std::string& path, const std::string& header);
+    void move(File& file, const std::string& path, const std::string& header, bool goesOn);
     std::string header(bool uninstalls) const;
     std::string pathOf(const File& file) const;
 

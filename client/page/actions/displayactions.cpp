@@ -40,7 +40,9 @@ void deleteDisplay(const Scene& scene) {
                [&] { scene.page.remove(*scene.page.active()); });
 }
 ActionState canDeleteDisplay(const Scene& scene) {
-    return isObject(scene.page.active()) || (scene.page.active() && displays(scene) > 1);
+    ActionState state(isObject(scene.page.active()) || (scene.page.active() && displays(scene) > 1));
+    if (isObject(scene.page.active())) state.caption = "&Delete OLE Object";
+    return state;
 }
 
 // ---- Which lies over which, in the page view
