@@ -159,10 +159,12 @@ class Week {
                 : program_.run(order, "true",
                                "& sleep 0." + std::to_string(1000 + lifetime).substr(1) + "; kill -9 $!; wait $!");
         constexpr int Killed = 128 + 9;
-        if (code == Killed)
+        if (code == Killed) {
             ASSERT_EQ(program_.run("-n -s -p " + model_), 0) << program_.said;
-        else
+        } else {
             ASSERT_EQ(code, 0) << program_.said;
+        }
+        SCOPED_TRACE("killed after " + std::to_string(lifetime) + " ms: " + program_.said);
         all_.insert(all_.end(), rows.begin(), rows.end());
         // Without rows both cubes stay as they are, with the places that were told until then.
         if (!rows.empty()) {

@@ -3,6 +3,7 @@
 #include <vector>
 
 #include "builder/engine/session/buildlog.h"
+#include "builder/engine/session/paths.h"
 #include "builder/engine/session/progress.h"
 #include "builder/engine/session/session.h"
 
@@ -29,7 +30,8 @@ void logEvent(MessageId line, std::string_view name = {}) {
 
 bool ActCheckPendingProcess(Ref<Application>) {
     const Ref<PendingProcess> process = pending();
-    return process && (process->event || process->workPath || process->step != 0);
+    return process && process->workCopy.view() == fileNameOf(session().workFile) &&
+           (process->event || process->workPath || process->step != 0);
 }
 
 void endPendingProcess() {
@@ -50,7 +52,10 @@ void ActCleanPendingProcess() {
 
 void ActSetCurrentEvent(std::string_view name) {
     ActCleanPendingProcess();
-    if (session().application && !name.empty()) setTag(change().event, name);
+    if (!session().application || name.empty()) return;
+    PendingProcess& process = change();
+    setTag(process.event, name);
+    setTag(process.workCopy, fileNameOf(session().workFile));
 }
 
 void setPendingWorkPath(std::string_view path) {

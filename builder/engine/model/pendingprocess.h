@@ -16,7 +16,8 @@ struct PendingProcess {
     Tag workPath;        // that it was given
     std::uint32_t step;  // of its cube data
     Tag clientEvent, serverEvent;
-    ROOT_RECORD(PendingProcess, event, workPath, step, clientEvent, serverEvent)
+    Tag workCopy;  // in which it runs: a model that was saved by its last step still has these notes, but nothing to do
+    ROOT_RECORD(PendingProcess, event, workPath, step, clientEvent, serverEvent, workCopy)
 };
 
 // Of a cube that keeps its rows from build to build: the stamp that its file has once this build has added the new

@@ -121,16 +121,8 @@ void forgetModel() {
     authenticator() = {};
 }
 
-// A model that was saved as the last step of a job has it done.
-bool endSavedJob() {
-    if (!cubeServices().buildPending || !cubeServices().buildPending()) return false;
-    cubeServices().forgetPending();
-    return true;
-}
-
 Outcome nameWorkCopy(const std::string& path) {
-    const bool isChanged = endSavedJob();
-    if (!showPath(path) && !isChanged) return MessageId::None;
+    if (!showPath(path)) return MessageId::None;
     return openFiles().store->commit() ? MessageId::None : fail(MessageId::CannotWriteTemporaryModel);
 }
 

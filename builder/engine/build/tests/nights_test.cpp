@@ -3,10 +3,8 @@
 
 #include "builder/engine/build/tests/buildmodel.h"
 #include "builder/engine/dimension/calculated.h"
-#include "builder/engine/dimension/relativetime.h"
 #include "builder/engine/dimension/treeedit.h"
 #include "builder/engine/expr/tests/typed.h"
-#include "builder/engine/model/currency.h"
 #include "builder/engine/session/batchlog.h"
 
 namespace engine {
@@ -86,45 +84,6 @@ TEST_F(LateParents, NobodysSilenceIsNoYes) {
     night("Italy,Rome\n", "Rome,1\n");
     EXPECT_EQ(CategoryDelete(category(DimensionFindByName("Places"), "Rome")), MessageId::Cancelled);
     EXPECT_TRUE(CubeGetIncrUpdate(CubeNextCube({})));
-}
-
-// Last year's month is there in January, but not in February.
-TEST_F(Nights, ARelativeTimeMayLoseItsLastMonth) {
-    build.source("Sales", {"Date", "Revenue"}, "Date,Revenue\n2023-01-10,10\n2024-01-10,20\n");
-    const Ref<Dimension> dates =
-        makeDates("Dates", "Date", {DateFunction::Year, DateFunction::Month}, 20230101, 20241231);
-    const Ref<Level> months = level(dates, "Month");
-    ASSERT_EQ(LevelSetUnique(months, true), MessageId::None);
-    MeasureSettings money;
-    money.isCurrency = true;
-    makeMeasure("Revenue", "Revenue", money);
-    makeGrowingCube();
-    const Ref<Category> before = SpecialCreate(0, dates->root);
-    SpecialSettings settings = specialSettings(before);
-    settings.code = "A year ago";
-    settings.time = {.aggregate = TimeAggregate::Single,
-                     .contextOffset = -1,
-                     .targetLevel = "Month",
-                     .contextLevel = "Year",
-                     .drillPath = RootPrimaryDrill(dates->root)};
-    ASSERT_EQ(SpecialOk(before, settings), MessageId::None) << session().error.text();
-    ASSERT_EQ(ILActPopulateAll(), MessageId::None);
-    Outcome error = MessageId::None;
-    const Ref<Currency> dollar =
-        CurrencyTblGetDefaultCurrency(ApplicationCreateCurrencyTable(CurrencyTableKind::Base, 0, error));
-    CurrencySettings own = currencySettings(dollar);
-    own.countryCode = "USD";
-    ASSERT_EQ(CurrencyOk(dollar, own), MessageId::None) << session().error.text();
-    const Ref<Currency> franc = CurrencyCreate();
-    ASSERT_EQ(CurrencyOk(franc, {.countryCode = "CHF", .dateLevel = months}), MessageId::None);
-    ASSERT_EQ(PopDefaultCurrencyRate(franc, false, true, false), MessageId::None);
-    buildCubes();
-    EXPECT_EQ(BuiltCube(build.cubePath()).cell("Revenue", {{"Dates", "A year ago"}}), "10");
-    for (const char* rows : {"2024-02-10,5\n", "2024-03-10,7\n"}) {
-        build.write("Sales.csv", std::string("Date,Revenue\n") + rows);
-        buildCubes();
-    }
-    EXPECT_EQ(BuiltCube(build.cubePath()).cell("Revenue"), "42");
 }
 
 TEST_F(Nights, ACalculationNeedsNoRowsOfWhatItNames) {

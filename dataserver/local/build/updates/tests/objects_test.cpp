@@ -325,6 +325,39 @@ TEST_F(ObjectsTest, CanBeChanged) {
     });
 }
 
+// Time moves on, so one relative period is empty and another one goes, while builds give the cube its currencies anew.
+TEST_F(ObjectsTest, PeriodsMayLoseWhatTheyHold) {
+    enum : QmdsId { Now = 350, Next };
+    for (const auto& [id, code] : {std::pair{Now, "Now"}, {Next, "Next"}}) {
+        category(id, Years, 0, code);
+        done(qmdsInsertDrill(cube_, AllYears, id, 1));
+        done(qmdsInsertDrill(cube_, id, Year2025, 0));
+    }
+    commitAndClose();
+    alter();
+    for (const QmdsId id : {Now, Next}) done(qmdsDeleteDrill(cube_, id, Year2025, 0));
+    done(qmdsDeleteCategory(cube_, Next));
+    for (int build = 0; build < 3; ++build) {
+        done(qmdsDeleteCurrency(cube_, "usd"));
+        QmdsCurrency dollar{};
+        dollar.id = Dollar;
+        std::memcpy(dollar.code, "usd", 4);
+        done(qmdsInsertCurrency(cube_, &dollar));
+        for (const QmdsId year : {Year2024, Year2025}) {
+            const QmdsExchangeRate rate{year, Dollar, 1.5};
+            done(qmdsInsertExchangeRate(cube_, &rate));
+        }
+        commitAndClose();
+        alter();
+    }
+    done(qmdsClose(cube_));
+    inAnother([](CubeConnection& cube) {
+        EXPECT_EQ(cube.main.storedExchangeRates, 2u);
+        EXPECT_EQ(cube.exchangeRates.get(Year2025, Dollar)->rate, 1.5);
+        EXPECT_FALSE(cube.exchangeRates.get(Now, Dollar));
+    });
+}
+
 TEST_F(ObjectsTest, TakeAlongWhatBelongsToThem) {
     commitAndClose();
     alter();
