@@ -146,6 +146,10 @@ std::string Connection::serverText() const {
     return isFile() ? type_ : type_ + ';' + written(Until::Server);
 }
 
+std::string Connection::address() const {
+    return takesBrackets(row()) ? written(Until::Server) : (*this)[Server];
+}
+
 std::string Connection::written(Until end) const {
     std::string text;
     for (const FieldRow& each : row().fields) {

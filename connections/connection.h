@@ -73,6 +73,8 @@ class Connection {
     // The data-source string; without the cube: that of its server, by which cubes are listed.
     std::string text() const;
     std::string serverText() const;
+    // How a driver wants to hear of the server when it is asked for its cubes.
+    std::string address() const;
     // For messages: without passwords.
     std::string shown() const;
     // Whether all that the type needs is there.

@@ -147,7 +147,7 @@ class Crosstab final : public Frame {
     Layout layout_;                  // of the window
     Measures measures_, sizedWith_;  // those in use, and those of sizes_
     Scale scale_ = Scale::screen();
-    // Of all pages; as large as the first one needs.
+    // Of all pages; as large as any of them needs.
     Measures onPaper_;
     std::array<AxisSizes, 2> paperSizes_;
     bool areSizesOld_ = true;

@@ -8,6 +8,7 @@
 #include <QHelpEvent>
 #include <QMimeData>
 #include <QPainter>
+#include <QScopedValueRollback>
 #include <QScrollBar>
 #include <QTimer>
 #include <QToolTip>
@@ -197,12 +198,17 @@ void ReportView::showPaged(std::optional<page::Fit> fit) {
 }
 
 void ReportView::scroll(page::Direction direction, int place) {
+    if (showsPlace_) return;
     if (!paged_) return page_.scrollTo(direction, place);
     pageScroll_ = place;
     repaint();
 }
 
+// The bars tell their own changes to the window, which shows and hides them.
 void ReportView::showScrollBars() {
+    const QScopedValueRollback showing(showsPlace_, true);
+    // A page as wide as the window would else grow and shrink with its bar.
+    setVerticalScrollBarPolicy(paged_ == page::Fit::Width ? Qt::ScrollBarAlwaysOn : Qt::ScrollBarAsNeeded);
     for (const page::Direction direction : {page::Direction::Across, page::Direction::Down}) {
         const bool isDown = direction == page::Direction::Down;
         QScrollBar& bar = *(isDown ? verticalScrollBar() : horizontalScrollBar());
@@ -212,7 +218,6 @@ void ReportView::showScrollBars() {
             scrolling = {
                 .place = pageScroll_, .most = isDown ? std::max(0, hidden) : 0, .page = height, .step = NotchDistance};
         }
-        const QSignalBlocker quiet(bar);
         bar.setRange(0, scrollValue(scrolling.most));
         bar.setPageStep(scrolling.page);
         bar.setSingleStep(scrolling.step);

@@ -96,7 +96,8 @@ class ReportView : public QAbstractScrollArea, private page::PageHost, private r
     QPointF pointer_;  // where a drag was last
     QImage picture_;
     std::optional<page::Fit> paged_;
-    page::Rect pagePlace_{};  // of the paper, in device pixels; as far down as it reaches
+    bool showsPlace_ = false;  // the scroll bars follow the page, not the other way round
+    page::Rect pagePlace_{};   // of the paper, in device pixels; as far down as it reaches
     int pageScroll_ = 0;
     double pageUnit_ = 1;  // device pixels for each coordinate of the page
     bool mustPrepare_ = false;
