@@ -202,7 +202,12 @@ int main(int count, char** arguments) {
         if (parser.isSet("reporter")) window.toReporter();
         if (parser.isSet("empty")) window.empty();
         if (parser.isSet("above")) window.markAbove(parser.value("above").toDouble());
-        if (file.endsWith(".pdf")) return window.print(file), 0;
+        if (file.endsWith(".pdf")) {
+            page::Frame& crosstab = *window.page().active();
+            for (const QString& chart : parser.values("chart")) window.add(chart, parser.isSet("nested"));
+            if (parser.isSet("alone")) window.page().remove(crosstab);
+            return window.print(file), 0;
+        }
         if (use(window, parser).save(file)) return 0;
         std::fprintf(stderr, "%s can't be written.\n", qPrintable(file));
     } catch (const std::exception& error) {

@@ -39,10 +39,23 @@ class Row {
         if (!row && chart_.cutsLabels) row = cut();
         if (!row) row = slanted();
         for (int every = 2; !row && every < count(); every = next(every)) row = level(font_, every);
-        return row ? std::move(*row) : first();
+        std::vector<Label> labels = row ? std::move(*row) : first();
+        findMargins(labels);
+        return labels;
     }
 
   private:
+    // A name that is marked has a frame, which keeps clear of its neighbours.
+    void findMargins(std::vector<Label>& labels) const {
+        for (std::size_t i = 0; i < labels.size(); ++i) {
+            if (labels[i].isSlanted) continue;
+            const int before = i > 0 ? (labels[i].place.left - labels[i - 1].place.right) / 2 : texts_.px(MostMargin);
+            const int behind =
+                i + 1 < labels.size() ? (labels[i + 1].place.left - labels[i].place.right) / 2 : texts_.px(MostMargin);
+            labels[i].margin = std::clamp(std::min(before, behind), texts_.line(), texts_.px(MostMargin));
+        }
+    }
+
     int count() const { return static_cast<int>(headings_.size()); }
     static int next(int every) {  // 2, 5, 10, 20, 50 ...
         int power = 1;
@@ -55,13 +68,11 @@ class Row {
     Label make(int index, const formats::Font& font, page::Size size) const {
         const Heading& heading = headings_[static_cast<std::size_t>(index)];
         const int left = rounded(lanes_.middle(heading.first) - size.width / 2.0);
-        const int free = static_cast<int>(lanes_.size) - size.width;
         return {.text = heading.text,
                 .place = {left, 0, left + size.width, size.height},
                 .font = fontOf(index, font),
                 .across = formats::Align::Center,
-                .node = {Element::GroupLabel, None, heading.first},
-                .margin = std::clamp(free / 2, texts_.line(), texts_.px(MostMargin))};
+                .node = {Element::GroupLabel, None, heading.first}};
     }
     bool isInRoom(const Label& label) const {
         return label.place.left >= room_.left && label.place.right <= room_.right;

@@ -123,6 +123,29 @@ TEST_F(ChartTest, LeavesTheSameReportAsACrosstab) {
     EXPECT_EQ(after[2], after[0]);
 }
 
+// Members go before the name on whose left quarter they are dropped; the second time that brings the first order back.
+TEST_F(ChartTest, TakesWhatIsDroppedOnANameAsACrosstabDoes) {
+    {
+        grid::Change change(report(), grid::UndoText::ToReporter);
+        ASSERT_EQ(report().edit().setMode(grid::Mode::Reporter), grid::Outcome::Done);
+        change.done();
+    }
+    const std::vector<std::string> before = labels(AxisId::Columns);
+    for (const char* kind : {"Crosstab", "Clustered"}) {
+        page().replace(*page().active(), kind);
+        settle();
+        const std::vector<std::string> now = labels(AxisId::Columns);
+        click(heading(AxisId::Columns, now[1]));
+        const page::Dragged dragged{report().unpack(report().pack(page().selection().members()))};
+        ASSERT_TRUE(page().dragOver(heading(AxisId::Columns, now[0]), dragged)) << kind;
+        EXPECT_EQ(page().drop(), grid::Outcome::Done);
+        settle();
+        EXPECT_EQ(labels(AxisId::Columns)[0], now[1]) << kind;
+        EXPECT_EQ(labels(AxisId::Columns)[1], now[0]) << kind;
+    }
+    EXPECT_EQ(labels(AxisId::Columns), before);
+}
+
 TEST_F(ChartTest, ShowsOneRowAfterTheOther) {
     EXPECT_STREQ(show("SimpleBar").shownOneByOne(), "Display");
     const std::vector<std::string> rows = labels(AxisId::Rows);

@@ -1,9 +1,11 @@
 // Frames on a page: how they share it, on paper, and in files.
+#include <cmath>
 #include <random>
 
 #include <QImage>
 #include <QPainter>
 
+#include "client/formats/palette.h"
 #include "client/page/crosstab/crosstab.h"
 #include "client/page/tests/pagefixture.h"
 #include "client/page/tiles.h"
@@ -257,6 +259,26 @@ TEST(Themes, TextsStandOutOnADarkDesktop) {
     const formats::Pattern dots{.style = 4, .foreground = formats::rgb(160, 200, 255)};
     EXPECT_EQ(dark.color(dots, dots.background), QColor(Qt::white));
     EXPECT_EQ(dark.text(formats::Black, dark.color(dots, dots.background)), QColor(Qt::black));
+}
+
+// From the ground 3 to 1; and neighbours from each other by their lightness alone, as on grey paper.
+TEST(Themes, FiguresStandOutOnEveryGround) {
+    const auto lightness = [](const QColor& color) {
+        const double luminance = contrast(color, Qt::black) / 20 - 0.05;
+        return luminance > 0.008856 ? 116 * std::cbrt(luminance) - 16 : 903.3 * luminance;
+    };
+    for (const Theme& theme : {Theme(desktop::lightColours()), Theme(desktop::darkColours()), Theme::paper()}) {
+        const QColor ground = theme.color(Tone::Ground);
+        const formats::Palette& palette = formats::palette(0);
+        for (std::size_t i = 0; i < palette.size(); ++i) {
+            const QColor color = theme.color(Ink(FigureColor{palette[i]}));
+            EXPECT_GE(contrast(color, ground), 2.9) << i << " on " << ground.name().toStdString();
+            const QColor next = theme.color(Ink(FigureColor{palette[(i + 1) % palette.size()]}));
+            const double apart = std::abs(lightness(color) - lightness(next));
+            EXPECT_TRUE(i + 1 == palette.size() || apart >= 8) << i << ": " << apart;
+        }
+        EXPECT_GE(contrast(theme.color(Ink(FigureColor{formats::rgb(90, 60, 40)})), ground), 3);  // somebody's own
+    }
 }
 
 TEST(Places, TilesFillTheirAreaAndDragsStayInside) {
