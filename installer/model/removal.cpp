@@ -75,6 +75,8 @@ class PackageRemoval {
                            machine_.texts.format("IDS_MSG_UNINSTALL_COMPONENT", {component.name}));
         machine_.user.progress().step(machine_.macros.expandPath(component.title));
         countNeeds(component, false);
+        // From here on its files may be missing, also when this run is killed.
+        if (!package_.forgetVersion(component)) outcome_.failed = true;
         takeBack(component.name);
         if (!removeService(component)) outcome_.failed = true;
         for (const FileGroup& group : component.fileGroups | std::views::reverse) takeBack(group.name);

@@ -19,7 +19,7 @@ struct Suite : testing::Test {
     }
     int run(std::vector<std::string> arguments) const {
         Result<Process> process = Process::start(arguments);
-        return process ? process->wait({}).value_or(-1) : -1;
+        return process ? process->wait([] {}).value_or(-1) : -1;
     }
     int install(const std::string& quellmark, const std::string& loomwright) {
         scratch.write("site.ans", "[Dialog2]\nOWNER=Ann\nCOMPANY=Ann & Co.\n[Dialog3]\nAPPPATH=" + location +

@@ -65,7 +65,7 @@ TEST(SetupOptions, AreReadInAnyOrderAndNumber) {
         for (unsigned count = random() % 30; count; --count)
             line.append(" ").append(words[random() % std::size(words)]);
         const Options options = read(line);
-        if (options.valid && options.toolMode) EXPECT_FALSE(options.uninstall) << line;
+        EXPECT_FALSE(options.valid && options.toolMode && options.uninstall) << line;
     }
 }
 

@@ -158,7 +158,7 @@ TEST_F(Setup, KilledRunsAreFinishedByTheNext) {
     std::mt19937 random(61);
     for (int round = 0; round < 12; ++round) {
         const bool removes = round % 2;
-        if (removes) ASSERT_EQ(install(answers("VIEWER=1\nEDITOR=1\n")), 0) << printed;
+        ASSERT_TRUE(!removes || install(answers("VIEWER=1\nEDITOR=1\n")) == 0) << printed;
         const pid_t child = ::fork();
         if (child == 0) {
             removes ? remove() : install(answers("VIEWER=1\nEDITOR=1\n"));
@@ -172,7 +172,8 @@ TEST_F(Setup, KilledRunsAreFinishedByTheNext) {
         EXPECT_EQ(scratch.read("opt/test/bin/viewer"), "viewer 7.5.2008.1\n");
         ASSERT_EQ(remove(), 0) << printed;
         Contents left = installed();
-        left.erase("settings/suitesetup.lock");
+        // The first thing that a run makes is the folder, and the next one notes that it did.
+        left.erase("opt/");
         EXPECT_EQ(left, before) << "round " << round;
     }
 }
