@@ -24,7 +24,7 @@ double allocated() {
 int main(int count, char** arguments) {
     LongReport opened(count, arguments);
     report::Report& report = opened.report;
-    windows::ReportView view(report);
+    windows::ReportView view(report, {});
     view.resize(1600, 1000);
     view.show();
     const auto paint = [&] {

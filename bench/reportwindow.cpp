@@ -23,7 +23,7 @@ using grid::AxisId;
 
 class Window {
   public:
-    explicit Window(const std::string& cube) : report_({server_, user_, reports_}, cube), view_(report_) {
+    explicit Window(const std::string& cube) : report_({server_, user_, reports_}, cube), view_(report_, {}) {
         view_.resize(1600, 1000);
         view_.show();
         show();

@@ -1,9 +1,11 @@
 #include "desktop/application.h"
 
 #include <clocale>
+#include <utility>
 
 #include <QIcon>
 #include <QKeyEvent>
+#include <QMenu>
 #include <QWidget>
 #include <QWindow>
 
@@ -64,6 +66,32 @@ Application::Application(int& argc, char** argv, const char* name) : QApplicatio
     chooseIcons(palette());
 }
 
+// A menu starts work while it handles a click. It may be deleted only then, when that work has let events through, too:
+// Qt goes on to use it.
+class Application::MenuUse {
+  public:
+    MenuUse(Application& program, const QObject* receiver) : program_(program), counts_(isMenu(receiver)) {
+        program_.usedMenus_ += counts_;
+    }
+    ~MenuUse() {
+        program_.usedMenus_ -= counts_;
+        if (program_.usedMenus_ > 0 || program_.menus_.empty()) return;
+        // Its window is still on the way back from the click.
+        const auto remove = [menus = std::exchange(program_.menus_, {})] {
+            for (const QPointer<QObject>& menu : menus) delete menu;
+        };
+        QMetaObject::invokeMethod(&program_, remove, Qt::QueuedConnection);
+    }
+    MenuUse(const MenuUse&) = delete;
+    MenuUse& operator=(const MenuUse&) = delete;
+
+    static bool isMenu(const QObject* object) { return qobject_cast<const QMenu*>(object); }
+
+  private:
+    Application& program_;
+    bool counts_;
+};
+
 // Slots are connected through guard(); this is for the events of widgets that forgot.
 bool Application::notify(QObject* receiver, QEvent* event) {
     if (event->type() == QEvent::ApplicationPaletteChange) chooseIcons(palette());
@@ -74,6 +102,11 @@ bool Application::notify(QObject* receiver, QEvent* event) {
         return true;
     }
     if (isMissedLetter(receiver, event)) return true;
+    if (event->type() == QEvent::DeferredDelete && usedMenus_ > 0 && MenuUse::isMenu(receiver)) {
+        menus_.emplace_back(receiver);
+        return true;
+    }
+    const MenuUse use(*this, receiver);
     bool handled = true;
     guarded([&] { handled = QApplication::notify(receiver, event); });
     return handled;

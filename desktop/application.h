@@ -15,8 +15,10 @@
 #include <functional>
 #include <memory>
 #include <string>
+#include <vector>
 
 #include <QApplication>
+#include <QPointer>
 
 class QMimeData;
 
@@ -44,6 +46,7 @@ class Application : public QApplication {
     bool notify(QObject* receiver, QEvent* event) override;
 
   private:
+    class MenuUse;
     friend void reportFailure() noexcept;
     void showHelp();
 
@@ -51,6 +54,8 @@ class Application : public QApplication {
     std::function<void(const std::exception_ptr&)> showFailure_;
     std::function<void(int)> showHelp_;
     Dragger dragger_;
+    int usedMenus_ = 0;                     // whose events are being handled
+    std::vector<QPointer<QObject>> menus_;  // to be deleted when none is
 };
 
 // The help page of a window, page or control, and of all in it that has none of its own.

@@ -12,13 +12,13 @@ std::string columnName(const Object& self) {
     return edit->reference.empty() ? edit->label : edit->reference;
 }
 
-// Any object can be the context, but only drill paths mean something.
 Object context(const Object& self) {
     Session& session = sessionOf(self);
     const LwDrillDown path = session.settings<LwAssociation>(self)->context;
     return path && LwDrillDown::holds(path.kind()) ? session.object(path) : Object();
 }
 void setContext(const Object& self, const LwObject& context) {
+    if (context && !LwDrillDown::holds(context.kind())) throw Trouble(Problem::WrongProperty, "Context");
     sessionOf(self).edit<LwAssociation>(self)->context = LwDrillDown(context);
 }
 

@@ -95,7 +95,9 @@ Association associationWith(const Object& self, const Object& reference, int rol
     }
     if (!context.isAbsent()) {
         if (!context.as<Object>()) throw Trouble(Problem::WrongType, "ContextObject");
-        made.context = LwDrillDown(handleIn(*context.as<Object>(), "ContextObject"));
+        const LwObject path = handleIn(*context.as<Object>(), "ContextObject");
+        if (!LwDrillDown::holds(path.kind())) throw Trouble(Problem::UnexpectedObject, "ContextObject");
+        made.context = LwDrillDown(path);
     }
     if (role < 0 || role > LastRole) throw Trouble(Problem::WrongArguments, "Role");
     return made;

@@ -47,7 +47,7 @@ class BatchRun {
             print(
                 "A program that was killed left changes of this model, which stay unused: take them up with -p, or "
                 "drop them with -i.");
-        if (!step([&] { document_.open(line_.file, line_.workCopy); })) return false;
+        if (!step([&] { document_.open(line_.file, line_.workCopy, {}, line_.save); })) return false;
         // Without its passwords and its period a build would be a wrong one.
         for (const platform::ClearText& entry : line_.signOns)
             if (!step([&] { document_.signOn(entry.view()); })) return false;
@@ -58,8 +58,10 @@ class BatchRun {
         const auto also = [&](bool wanted, auto action) {
             if (wanted && (isAskedToEnd() || !step(action))) succeeded = false;
         };
-        also(line_.createCubes,
-             [&] { return document_.createCubes().incompleteCubes == 0 && host_.renamedCube().empty(); });
+        also(line_.createCubes, [&] {
+            return document_.createCubes({.isSavedNext = line_.save}).incompleteCubes == 0 &&
+                   host_.renamedCube().empty();
+        });
         also(line_.generateCategories, [&] { document_.generateCategories(); });
         also(line_.updateCubes, [&] { document_.updateCubes(); });
         for (const std::string& cube : line_.partitionCubes) step([&] { logPartitions(document_.model(), cube); });

@@ -121,9 +121,11 @@ void take(CommandLine& line, std::string_view flag) {
 
 CommandLine CommandLine::read(int count, char** arguments) {
     CommandLine line;
+    std::string further;
     for (int i = 1; i < count; ++i) {
         char* argument = arguments[i];
         if (argument[0] != '-') {
+            if (!line.file.empty()) further = argument;
             line.file = argument;
             continue;
         }
@@ -131,6 +133,8 @@ CommandLine CommandLine::read(int count, char** arguments) {
         take(line, flag);
         if (!flag.empty() && lower(flag.front()) == 'k') std::memset(argument + 2, '*', flag.size() - 1);
     }
+    if (!line.interactive && !further.empty())
+        throw CommandLineError("A run without a window is about one model. Start another one for “" + further + "”.");
     return line;
 }
 

@@ -91,6 +91,7 @@ std::vector<SuspendedModel> leftOf(const std::string& path, const modelaccess::L
 void Document::startNew() {
     leftFolders_.clear();
     application_.newModel();
+    application_.updatePreferences();  // the folder of the model before isn't this one's
     known_ = {};
     resumed_ = false;
 }
@@ -112,25 +113,25 @@ std::optional<SuspendedModel> Document::suspended(const std::string& path) const
     return left.empty() ? std::optional<SuspendedModel>() : left.front();
 }
 
-void Document::open(const std::string& path, WorkCopy workCopy, const LogOn& logOn) {
+void Document::open(const std::string& path, WorkCopy workCopy, const LogOn& logOn, bool keepsText) {
     const std::string file = locate(path);
     const std::vector<SuspendedModel> left =
         workCopy == WorkCopy::Leave ? std::vector<SuspendedModel>() : leftOf(file, application_);
-    if (!left.empty() && workCopy == WorkCopy::Resume) return resume(left.front());
+    if (!left.empty() && workCopy == WorkCopy::Resume) return resume(left.front(), keepsText);
     lookBeside(file);
     hasSuspended_.reset();
     known_ = versionOf(file);
     leftFolders_.clear();
-    application_.openModel(file, logOn);
+    application_.openModel(file, logOn, keepsText);
     resumed_ = false;
     for (const SuspendedModel& each : left) forget(each);
 }
 
-void Document::resume(const SuspendedModel& suspended) {
+void Document::resume(const SuspendedModel& suspended, bool keepsFile) {
     if (!suspended.path.empty()) lookBeside(suspended.path);
     hasSuspended_.reset();
     leftFolders_.clear();
-    application_.openSuspended(suspended);
+    application_.openSuspended(suspended, keepsFile);
     known_ = {};
     resumed_ = true;
 }
@@ -221,8 +222,8 @@ void Document::generateCategories() {
     modelaccess::generateCategories(model());
 }
 
-BuildResult Document::createCubes() {
-    return buildCubes(model());
+BuildResult Document::createCubes(const BuildOptions& options) {
+    return buildCubes(model(), options);
 }
 
 void Document::updateCubes(const UpdateOptions& options) {

@@ -36,11 +36,13 @@ class Document {
     // Where a file is that was named without a folder: here, or in the folder of the preferences. Throws when there is
     // none, so that nothing closes for it.
     static std::string locate(const std::string& path);
-    void open(const std::string& path, WorkCopy workCopy = WorkCopy::Leave, const LogOn& logOn = {});
+    // Whoever is sure to save a text model keeps others from opening it to do the same.
+    void open(const std::string& path, WorkCopy workCopy = WorkCopy::Leave, const LogOn& logOn = {},
+              bool keepsText = false);
     // What a killed program left of this model, if it did.
     std::optional<SuspendedModel> suspended(const std::string& path) const;
     // Goes on with a model whose program died, as it was at its last checkpoint.
-    void resume(const SuspendedModel& suspended);
+    void resume(const SuspendedModel& suspended, bool keepsFile = false);
     void forget(const SuspendedModel& suspended);  // deletes its work copy
     bool hasSuspended();                           // when the last model was opened
     void close();
@@ -60,11 +62,11 @@ class Document {
     // ---- From sources to cubes, and what else is done to the whole model
 
     void generateCategories();
-    BuildResult createCubes();                            // some may be incomplete
-    void updateCubes(const UpdateOptions& options = {});  // what can go into built cubes without their data
-    UpdateOptions lastUpdate{};                           // what its user chose last, for the next time
-    SourceType lastSource = SourceType::None;             // the kind of the source that was made last
-    void resetPartitions();                               // asks before
+    BuildResult createCubes(const BuildOptions& options = {});  // some may be incomplete
+    void updateCubes(const UpdateOptions& options = {});        // what can go into built cubes without their data
+    UpdateOptions lastUpdate{};                                 // what its user chose last, for the next time
+    SourceType lastSource = SourceType::None;                   // the kind of the source that was made last
+    void resetPartitions();                                     // asks before
     // From a data file to a cube.
     LwCube demonstrate(const std::string& path);
 

@@ -10,6 +10,7 @@
 #include "builder/engine/session/batchlog.h"
 #include "builder/engine/session/engine.h"
 #include "builder/engine/session/modelfiles.h"
+#include "builder/engine/session/workcopies.h"
 #include "builder/language/installation.h"
 #include "builder/language/preferences.h"
 #include "builder/modelaccess/callbacks.h"
@@ -77,11 +78,12 @@ LwModel LwApplication::newModel() {
     return current();
 }
 
-LwModel LwApplication::openModel(const std::string& path, const LogOn& logOn) {
+LwModel LwApplication::openModel(const std::string& path, const LogOn& logOn, bool keepsText) {
     if (!exists(path)) raise(MessageId::ModelNotOpened);
     state_->replace();
     engine::ModelLogin login{logOn.login, std::string(logOn.password.view()), logOn.userClass};
-    const Outcome error = engine::ModelFileOpenIL(path, login);
+    const Outcome error =
+        engine::ModelFileOpenIL(path, login, keepsText ? engine::TextUse::Kept : engine::TextUse::Read);
     platform::wipe(login.password);
     tellEverything();
     check(error);
@@ -116,8 +118,10 @@ std::vector<SuspendedModel> LwApplication::suspendedModels() const {
     return found;
 }
 
-LwModel LwApplication::openSuspended(const SuspendedModel& suspended) {
+LwModel LwApplication::openSuspended(const SuspendedModel& suspended, bool keepsFile) {
     if (!exists(suspended.workCopy)) raise(MessageId::ModelNotOpened);
+    if (keepsFile && exists(suspended.path) && !engine::FileLock::existing(suspended.path))
+        check(engine::cannotOpen(suspended.path));
     state_->replace();
     const Outcome error = engine::CheckResume(suspended.workCopy);
     if (error == MessageId::None && !engine::ActCheckPendingProcess()) engine::session().restart = false;

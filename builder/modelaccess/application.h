@@ -34,12 +34,14 @@ class LwApplication {
     // Both close the model that is open. A path without a folder lies in that of the preferences. A file that isn't
     // there is refused before anything closes.
     LwModel newModel();
-    LwModel openModel(const std::string& path, const LogOn& logOn = {});
+    // Other programs can read a text model that is open, unless this one keeps it for itself.
+    LwModel openModel(const std::string& path, const LogOn& logOn = {}, bool keepsText = false);
     LwModel model() const;  // empty when none is open
     void closeModel();      // with all changes that weren't saved
 
     std::vector<SuspendedModel> suspendedModels() const;
-    LwModel openSuspended(const SuspendedModel& suspended);
+    // Refused where another program has the model's file, if this one must keep it.
+    LwModel openSuspended(const SuspendedModel& suspended, bool keepsFile = false);
     void removeSuspended(const SuspendedModel& suspended);
 
     // Of the security directory.

@@ -80,6 +80,7 @@ Outcome makeDimension(const DateDimensionPlan& plan, const Association& dates, R
 }
 
 Outcome create(const DateDimensionPlan& plan, const Association& dates, Ref<Dimension>& made) {
+    if (dates.label.empty() && dates.reference.empty()) return MessageId::TimeDimensionColumnNeeded;
     TRY(makeDimension(plan, dates, made));
     engine::DimSetWeekDays(made, plan.workDays);
     const DateLevels levels = levelsOf(plan);

@@ -115,7 +115,8 @@ void generateCategories(const LwModel& model, const GenerateOptions& options) {
 
 BuildResult buildCubes(const LwModel& model, const BuildOptions& options) {
     const auto cube = recordOrNone<engine::CubeDefinition>(options.cube);
-    run(model, options.rows, [cube] { return engine::ILActBuildCubes(cube); });
+    const engine::JobEnd end = options.isSavedNext ? engine::JobEnd::Saved : engine::JobEnd::Built;
+    run(model, options.rows, [cube, end] { return engine::ILActBuildCubes(cube, end); });
     const engine::BuildReport& report = engine::lastBuild();
     return {report.incompleteCubes, report.conversionErrors, report.seconds};
 }

@@ -24,6 +24,8 @@ void generateCategories(const LwModel& model, const GenerateOptions& options = {
 struct BuildOptions {
     LwCube cube{};           // only this one; none: all. Members of groups are made with their group alone
     std::uint32_t rows = 0;  // for a trial: so many of each source; 0: all
+    // Saving the model is a part of the job: who resumes it after a kill between both gives no cube its rows twice.
+    bool isSavedNext = false;
 };
 // What went wrong without ending the build. Messages told the host of each.
 struct BuildResult {

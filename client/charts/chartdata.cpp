@@ -85,14 +85,15 @@ std::size_t ChartData::measurePlace(int measure) const {
 
 void ChartData::update(const ChartSettings& settings, bool isNested) {
     const bool isExplorer = page_.report().mode() == grid::Mode::Explorer;
-    rows_.setFilter({.withoutSummaries = isExplorer && !kind_.isSingle && !settings.showsRowSummary,
-                     .withoutNestedSummaries = isNested,
+    rows_.setFilter({.withoutSummaries = isExplorer && !kind_.isSingle && (isNested || !settings.showsRowSummary),
+                     .withoutNestedSummaries = isNested || (isExplorer && !kind_.isSingle && !settings.showsRowSummary),
                      .withoutRanks = settings.hidesRanks && !kind_.isSingle});
     columns_.setFilter({.withoutSummaries = isExplorer && (isNested || !settings.showsColumnSummary),
-                        .withoutNestedSummaries = isNested,
+                        .withoutNestedSummaries = isNested || (isExplorer && !settings.showsColumnSummary),
                         .withoutRanks = settings.hidesRanks});
     const Versions versions{rows_.axis().version(), columns_.axis().version(), page_.report().cube().line().version(),
                             kind_.isSingle && !isNested ? currentRow() : NoPosition};
+    settings_.scrolling.first = settings.scrolling.first;  // all columns are read already
     isOld_ = isOld_ || versions != versions_ || isNested != isNested_ || !(settings == settings_);
     settings_ = settings;
     isNested_ = isNested;

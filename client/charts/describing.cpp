@@ -56,6 +56,19 @@ std::string shortenedTo(std::string text, int letters) {
     return text;
 }
 
+// That of the innermost heading with a name of its own.
+std::string nameOf(const grid::Axis& axis, Position position) {
+    int level = 0;
+    while (axis.joined(position, level)) ++level;
+    return axis.label(axis.at(position, level));
+}
+
+// The same member has the same number below each heading, and so the same colour in all tiles.
+std::size_t placeInGroup(const grid::Axis& axis, Position position) {
+    const grid::Axis::Home home = axis.home(position, 0);
+    return home ? static_cast<std::size_t>(axis.group(home).tree->leavesOf(home.node).first) : 0;
+}
+
 }  // namespace
 
 // ---- Rows and columns
@@ -80,6 +93,7 @@ ChartPart ChartData::describe(ChartRange range, const page::PagePart& on) const 
     chart.shape = kind_.shape;
     chart.isUpright = settings_.isUpright || kind_.kind != Kind::SimpleBar;
     if (kind_.isSingle && on.row != NoPosition) range.rows = {rows_.index(on.row), rows_.index(on.row)};
+    if (kind_.isSingle && range.isTile) range.rows.first = range.rows.last;  // the total of its group
     const bool hasRows = range.rows.count() > 0 && range.rows.first >= 0, hasColumns = range.columns.count() > 0;
     if (!hasRows || !hasColumns) {
         chart.emptyText = support::text(hasRows ? kind_.noColumns : kind_.noRows);
@@ -158,14 +172,13 @@ void ChartData::addSeries(ChartPart& part, const ChartRange& range) const {
     const std::vector<Position>& positions = isByColumn ? part.columns : part.rows;
     for (std::size_t i = 0; i < positions.size(); ++i) {
         const Position position = positions[i];
-        const std::uint32_t key = view.axis().key(position);
         std::size_t number = i;
-        if (range.isTile && !kind_.isSingle) number = key > 0 ? key - 1 : 0;  // the same colour in all tiles
+        if (range.isTile && !kind_.isSingle) number = placeInGroup(view.axis(), position);
         if (kind_.isSingle && !isByColumn && measures() == 1 && !range.isTile)
             number = static_cast<std::size_t>(rows_.index(position));
         if (isByColumn) number = static_cast<std::size_t>(std::max(columns_.index(position), 0));
         SeriesLook look = lookOf(number, view.axis().isOther(position));
-        look.label = view.axis().label(view.at(view.index(position), 0));
+        look.label = nameOf(view.axis(), position);
         if (kind_.shape == Shape::Points && look.marker == Marker::None) look.marker = Marker::Circle;
         if (kind_.shape == Shape::Lines && page_.looks() != nullptr &&
             page_.looks()->heading({AxisId::Rows, position, 0}).font.isBold())
@@ -248,7 +261,11 @@ void ChartData::addHeadings(ChartPart& part) const {
                 ++headings.back().count;
                 continue;
             }
-            std::string text = own == level ? labels[static_cast<std::size_t>(position - first)] : axis.label(member);
+            // Slices have no outer names, so theirs tell the whole way.
+            const bool isWhole = !hasOuter && !isNested_ && axis.levels(position) > 1;
+            std::string text = isWhole        ? axis.fullLabel(position)
+                               : own == level ? labels[static_cast<std::size_t>(position - first)]
+                                              : axis.label(member);
             if (settings_.labelFit == 2 && level == 0) text = shortenedTo(std::move(text), settings_.labelLength);
             headings.push_back({std::move(text), group, 1, isTotal(columns_.index(position)), isDate && level == 0});
         }
@@ -266,7 +283,7 @@ void ChartData::addTitles(ChartPart& part, const page::PagePart& on) const {
     if (!on.hasTitle) return;
     if (kind_.isSingle) {
         const std::string& own = settings_.texts[static_cast<std::size_t>(TextPart::RowTitle)].text;
-        chart.title = own.empty() ? rows_.axis().label(part.rows.front()) : own;
+        chart.title = own.empty() ? rows_.axis().fullLabel(part.rows.front()) : own;
     }
     chart.groupTitle = settings_.texts[static_cast<std::size_t>(TextPart::Groups)].text;
 }

@@ -1,7 +1,5 @@
 #include "client/cube/dataserver.h"
 
-#include <sstream>
-
 #include "client/cube/connection.h"
 #include "client/cube/cube.h"
 #include "client/support/texts/texts.h"
@@ -42,18 +40,6 @@ DataServer::DataServer() {
     if (stream.checkHeader(grammar, 1) == platform::StreamStatus::Ok && stream.getToken() == defaultDriver &&
         stream.getUnsigned(kind) == platform::StreamStatus::Ok)
         remoteOnly_ = kind > 1;
-}
-
-std::optional<std::vector<std::string>> DataServer::cubes(const Source& source) const {
-    constexpr std::uint16_t size = 2048;
-    char names[size] = "";
-    if (qmdsGetDBMSList(nullptr, source.type().c_str(), source.server().c_str(), names, size - 1) != qmds::StatusOk)
-        return std::nullopt;
-    std::vector<std::string> cubes;
-    std::istringstream list(names);
-    for (std::string name; std::getline(list, name, '\t');)
-        if (!name.empty()) cubes.push_back(name);
-    return cubes;
 }
 
 DataServer::~DataServer() {

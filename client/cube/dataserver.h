@@ -2,11 +2,6 @@
 #pragma once
 
 #include <cstdint>
-#include <optional>
-#include <string>
-#include <vector>
-
-#include "client/cube/source.h"
 
 namespace cube {
 
@@ -20,8 +15,6 @@ class DataServer {
     std::uint32_t client() const { return client_; }
     // Whether this installation reaches cubes on servers only.
     bool isRemoteOnly() const { return remoteOnly_; }
-    // The cubes on the server that a source names; nothing when it doesn't answer.
-    std::optional<std::vector<std::string>> cubes(const Source& source) const;
 
   private:
     std::uint32_t client_ = 0;

@@ -4,6 +4,7 @@
 #include "client/cube/opening.h"
 #include "client/support/locate.h"
 #include "client/support/texts/texts.h"
+#include "connections/session.h"
 #include "dataserver/util/sourcetype.h"
 #include "platform/text/text.h"
 
@@ -49,9 +50,11 @@ Source tellAndChoose(const Source& missing, bool isRemote, bool serverFailed, Cu
     return chooseInstead({shown, isRemote, serverFailed}, {Cause::NotOpened, 0, text}, host);
 }
 
-Source findOnServer(const DataServer& server, const Source& source, CubeHost& host) {
-    const auto cubes = server.cubes(source);
-    const auto isIt = [&](const std::string& name) { return platform::equalIgnoringCase(name, source.cubeName()); };
+Source findOnServer(const Source& source, CubeHost& host) {
+    const auto cubes = connections::Session().cubes(connections::parse(source.type() + ';' + source.server() + ';'));
+    const auto isIt = [&](const connections::Connection& cube) {
+        return platform::equalIgnoringCase(cube[connections::Field::Cube], source.cubeName());
+    };
     if (cubes && std::ranges::any_of(*cubes, isIt)) return source;
     return tellAndChoose(source, true, !cubes, host);
 }
@@ -70,7 +73,7 @@ Source findCube(const DataServer& server, const OpenRequest& request, CubeHost& 
     if (!request.storedSource.empty()) return fromReport(source, request);
     if (source.empty()) return chooseInstead({}, cancelled(), host);
     if (!request.findMissing || hasOwnDriver(source)) return source;
-    if (source.isRemote()) return findOnServer(server, source, host);
+    if (source.isRemote()) return findOnServer(source, host);
     if (!server.isRemoteOnly())
         if (const auto found = locate(source, request)) return found->elsewhere ? Source(found->path) : source;
     return tellAndChoose(source, server.isRemoteOnly(), false, host);

@@ -123,7 +123,9 @@ std::vector<Level> Category::levels() const {
     auto& known = cube_->state_->levelsBelow;
     if (const auto found = known.find(id_); found != known.end()) return found->second;
     if (known.size() == most) known.clear();
-    return known[id_] = levelsAround(*cube_, cube_->state_->connection, id_, qmdsGetChildLevels);
+    std::vector<Level> below = levelsAround(*cube_, cube_->state_->connection, id_, qmdsGetChildLevels);
+    std::erase(below, level());  // the server begins with the category's own
+    return known[id_] = std::move(below);
 }
 
 std::vector<Level> Category::levelsAbove() const {

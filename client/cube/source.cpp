@@ -3,9 +3,10 @@
 #include <algorithm>
 #include <cctype>
 
+#include "connections/connection.h"
+#include "connections/named.h"
 #include "dataserver/util/sourcetype.h"
 #include "platform/paths/paths.h"
-#include "platform/settings/settings.h"
 #include "platform/text/text.h"
 
 namespace cube {
@@ -14,7 +15,6 @@ namespace {
 
 constexpr std::string_view RemoteType = "QMDSRemote";
 constexpr std::string_view OtherProducts[] = {"Mirvane Tallybook", "Tributary", "Assayer"};
-constexpr char NamedServers[] = "Software/Mirvane/Quellmark/Quellmark Data Server/Servers";
 
 enum Part : std::size_t { Type, Server, CubeName, TimeOut };
 
@@ -75,7 +75,7 @@ Source::Source(std::string_view text) : text_(text) {
         return;
     }
     if (text.empty() || text.find_first_of("/\\;") != text.npos) return;
-    const auto named = platform::SettingsTree(platform::SettingsRoot::User).text(NamedServers, text);
+    const auto named = connections::namedSource(text);
     if (!named || placeOf(RemoteType, *named) == named->npos) return;
     parts_ = remoteParts(std::string_view(*named).substr(placeOf(RemoteType, *named)));
     isRemote_ = true;
@@ -105,7 +105,10 @@ std::string Source::path() const {
 }
 
 std::string Source::key() const {
-    return isRemote_ ? cubeName() : platform::splitPath(path()).name;
+    if (isRemote_) return cubeName();
+    const connections::Connection cube = connections::parse(text_);
+    const std::string& name = cube[connections::Field::Cube];
+    return cube.isFile() ? platform::splitPath(name).name : name;
 }
 
 std::string Source::joined(const std::string& server) const {

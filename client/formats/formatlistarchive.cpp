@@ -34,6 +34,7 @@ constexpr std::size_t FewestBytes = 4;                      // of an entry of a 
 // What a collection of references sets, by Format::Part; and that it says how numbers are written.
 constexpr std::uint16_t partBits[Format::PartCount] = {0x04, 0x02, 0x10, 0x08, 0x20};
 constexpr std::uint16_t NumbersBit = 0x01;
+constexpr AtomKind partKinds[Format::PartCount] = {FontAtom, FontAtom, PatternAtom, PatternAtom, AlignmentAtom};
 
 void expectSchema(ArchiveReader& archive, int schema) {
     if (archive.getSchema() != schema) archive.fail("The record isn't one of this kind of report");
@@ -109,6 +110,13 @@ void putReferences(ArchiveWriter& archive, const Format& format, grid::NamePool&
     }
 }
 
+// One of another kind would later be looked for where it can't be.
+AtomReference checked(AtomReference atom, AtomKind kind, const ArchiveReader& archive) {
+    if (atom >= NoAtom) return NoAtom;
+    if ((atom & ~LargestNumber) != kind) archive.fail("A format refers to what is no look of its kind");
+    return atom;
+}
+
 Format getReferences(ArchiveReader& archive, const grid::NamePool& pool) {
     Format format;
     archive.get<std::uint16_t>();
@@ -117,9 +125,9 @@ Format getReferences(ArchiveReader& archive, const grid::NamePool& pool) {
         const auto atom = archive.get<std::uint32_t>();
         const auto key = archive.get<std::uint32_t>();
         if (i < format.parts.size())
-            format.parts[i] = atom;
+            format.parts[i] = checked(atom, partKinds[i], archive);
         else if (const QmdsId measure = key == 0 ? 0 : pool.id(key); measure != 0 || key == 0)
-            format.numbers.push_back({measure, atom});
+            format.numbers.push_back({measure, checked(atom, NumberAtom, archive)});
     }
     return format;
 }

@@ -382,7 +382,8 @@ std::vector<int> CategorySets::fillPlaces() {
     for (std::size_t i = 0; i < state_.sets.size(); ++i) {
         CategorySet& set = state_.sets[i];
         if (linkCalculations(set)) continue;
-        const SetOrder order = std::exchange(state_.setOrders[set.number], {});
+        const auto stored = state_.setOrders.extract(set.number);
+        const SetOrder order = stored ? stored.mapped() : SetOrder();
         try {
             std::optional<Outline> members = find(set, false);
             if (members && replaceMembers(set, std::move(*members), order) == Outcome::Done) continue;

@@ -160,11 +160,12 @@ CellReader::Times CellReader::timesFor(const Axis& axis, MemberId forecast) cons
     Times times;
     if (!isSorted && state_.mode == Mode::Explorer) return times;
     const std::span<const QmdsId> categories = group.tree->categories();
-    const auto plain = std::ranges::find_if(categories, [](QmdsId each) { return each != 0; });
+    const auto plain = std::ranges::find_if(
+        categories, [&](QmdsId each) { return each != 0 && state_.cube.category(each).dimension().isTime(); });
     if (plain == categories.end()) return times;
     const cube::Category root = state_.cube.category(*plain).dimension().root();
     for (const QmdsId each : state_.cube.run(support::SetQuery::withDescendants(root.id())).ids)
-        times.emplace(each, static_cast<Position>(times.size()));
+        if (each != root.id()) times.emplace(each, static_cast<Position>(times.size()));
     return times;
 }
 
@@ -183,7 +184,8 @@ CellReader::Positions CellReader::historyOf(const Axis& axis, Position position,
         while (above != MemberTree::NoNode && tree.category(above) != 0) above = tree.parent(above);
         if (!isLowest || above != MemberTree::NoNode || axis.isSummary(each)) continue;
         const auto time = times.find(tree.category(each.node));
-        periods.emplace_back(time == times.end() ? 0 : time->second, actual + (leaf - here) * inner);
+        if (time == times.end() && !times.empty()) continue;  // it stands among the periods, but is none
+        periods.emplace_back(times.empty() ? 0 : time->second, actual + (leaf - here) * inner);
     }
     std::ranges::stable_sort(periods, {}, &std::pair<Position, Position>::first);
     Positions history;

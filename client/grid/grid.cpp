@@ -394,6 +394,10 @@ const std::vector<std::string>& Grid::missing() const {
     return parts_->missing;
 }
 
+bool Grid::lacksSets() const {
+    return !parts_->state.setOrders.empty();
+}
+
 const std::vector<int>& Grid::unplacedSets() const {
     return parts_->unplaced;
 }

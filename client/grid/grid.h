@@ -82,6 +82,7 @@ class Grid {
     void read(support::ArchiveReader& archive, Record record);  // may also throw support::BytesError
     // What the report refers to and the cube lacks, as "dimension/code".
     const std::vector<std::string>& missing() const;
+    bool lacksSets() const;  // one has a place, but isn't in the report
     // The queries of sets that couldn't be filled when the report was read; they keep their places.
     const std::vector<int>& unplacedSets() const;
 

@@ -17,7 +17,9 @@ constexpr int MostDepth = 200, MostLevels = 200, MostGroups = 64;
 
 class Reader {
   public:
-    Reader(GridState& state, Mode mode) : state_(state), isExplorer_(mode == Mode::Explorer) {}
+    // `saysMode`: the text names its mode, which else follows from what it has.
+    Reader(GridState& state, Mode mode, bool saysMode = true)
+        : state_(state), isExplorer_(mode == Mode::Explorer), saysMode_(saysMode) {}
 
     AxisContent readAxis(pugi::xml_node element) {
         AxisContent content;
@@ -46,8 +48,9 @@ class Reader {
             Member own = isPlain ? Member() : readMember(element, state_.pool);
             if (element.attribute("QueryKey")) {  // the place of a set
                 outline.push_back({0, state_.members.add(own), depth});
+                SetOrder& orders = state_.setOrders[own.set];
                 if (const pugi::xml_attribute order = element.attribute("InOrder"))
-                    state_.setOrders[own.set].push_back(idsOf(split(order.value(), state_.pool)));
+                    orders.push_back(idsOf(split(order.value(), state_.pool)));
                 addMembers(element, depth + 1, outline);
                 continue;
             }
@@ -90,6 +93,8 @@ class Reader {
     bool readMembers(pugi::xml_node element, Group& group) {
         MemberTree::Outline outline;
         addMembers(element, 1, outline);
+        // Only a Reporter report can have a place for members and none of them.
+        if (!saysMode_ && !element.child("Category")) fail("it doesn't say which dimension an axis has");
         if (outline.empty()) return false;
         group.tree = std::make_shared<MemberTree>(outline);
         group.levels.resize(std::max<std::size_t>(group.levels.size(), group.tree->depth()));
@@ -105,7 +110,7 @@ class Reader {
 
     // ---- Explorer
     bool readOwner(pugi::xml_node element, Group& group) {
-        const PoolNumber number = state_.pool.parse(element.attribute("RefId").value());
+        const PoolNumber number = state_.pool.needed(element);
         cube::Category owner = state_.cube.category(state_.pool.id(number));
         // The dimension's top stands in for an owner that the cube lacks.
         if (!owner) owner = state_.cube.dimension(state_.pool.name(state_.pool.find(number).dimension)).root();
@@ -188,7 +193,7 @@ class Reader {
     }
 
     GridState& state_;
-    bool isExplorer_;
+    bool isExplorer_, saysMode_;
 };
 
 Mode readMode(pugi::xml_node specification) {
@@ -211,7 +216,7 @@ StoredGrid readGrid(pugi::xml_node specification, GridState& state) {
     grid.mode = readMode(specification);
     grid.settings = readSettings(specification.child("ReportSettings"));
     grid.sets = readSets(specification.child("ReportSettings"), state);
-    Reader reader(state, grid.mode);
+    Reader reader(state, grid.mode, !specification.child("ReportSettings").attribute("Mode").empty());
     for (const AxisId id : allAxes) grid.current[static_cast<std::size_t>(id)].axis = id;
     for (const pugi::xml_node& element : specification.children("ReportAxis")) {
         if (!element.attribute("Identifier")) throw support::ReadError("Invalid Report Axis.");

@@ -48,7 +48,9 @@ struct GridState {
     std::array<Axis, 3> axes;
     std::array<Place, 3> current;
     std::vector<CategorySet> sets;
-    std::map<int, SetOrder> setOrders;  // by their numbers: of a report that was read, until its sets are filled
+    // By the numbers of sets that have a place in a report that was read, until these are filled. What stays are places
+    // of sets that the report doesn't have.
+    std::map<int, SetOrder> setOrders;
     // Orders that the user made once, for undo texts to name. Equal ones are kept once.
     std::vector<KeptOrder> orders;
     KeptOrder keep(std::vector<QmdsId> order);

@@ -126,6 +126,15 @@ PoolNumber NamePool::parse(std::string_view reference) const {
     return kind != Kind::None && (kind == Kind::Expression) == isExpression ? number : 0;
 }
 
+PoolNumber NamePool::needed(pugi::xml_node element, const char* attribute) const {
+    const std::string_view reference = element.attribute(attribute).value();
+    const PoolNumber number = parse(reference);
+    if (number == 0 && reference != "0")
+        throw support::ReadError("The report is damaged: " + std::string(element.name()) + " refers to \"" +
+                                 std::string(reference) + "\", which isn't in it.");
+    return number;
+}
+
 // ---- Writing
 
 void NamePool::useAll() {
@@ -422,13 +431,15 @@ void NamePool::readLine(pugi::xml_node parent) const {
     cube::DimensionLine& line = cube_->line();
     std::vector<pugi::xml_node> measures;
     for (const pugi::xml_node& filter : parent.children("Filter")) {
-        const cube::Dimension dimension = cube_->dimension(name(filter.attribute("Dimension").as_int(-1)));
+        const std::string named = name(filter.attribute("Dimension").as_int(-1));
+        if (named.empty()) throw support::ReadError("The report is damaged: a filter is of no dimension.");
+        const cube::Dimension dimension = cube_->dimension(named);
         if (!dimension) continue;
         if (dimension.isMeasures()) {
             measures.push_back(filter);
             continue;
         }
-        const QmdsId shown = id(parse(filter.attribute("RefId").value()));
+        const QmdsId shown = id(needed(filter));
         // What the cube lacks can't filter: all is shown, whatever was before.
         line.choose(line.find(dimension), shown != 0 ? cube_->category(shown) : dimension.root());
     }

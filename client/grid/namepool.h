@@ -58,6 +58,9 @@ class NamePool : public queries::References {
     std::string reference(PoolNumber number);
     // Back: 0 for a text that names nothing in this pool.
     PoolNumber parse(std::string_view reference) const;
+    // The same for an attribute without which the report would lose something: throws support::ReadError when it isn't
+    // there, or names what the pool doesn't have.
+    PoolNumber needed(pugi::xml_node element, const char* attribute = "RefId") const;
 
     // Before a report is written: forgets what was referred to.
     void beginWriting();

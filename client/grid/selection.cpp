@@ -71,6 +71,7 @@ void Selection::selectAll(AxisId id) {
     tell([&] {
         of(id) = {};
         axis.forEachMember([&](const Axis::Home& home) { of(id).set(axis.member(home), true); });
+        if (axis.gathered()) of(id).set(axis.otherMember(), true);
     });
 }
 

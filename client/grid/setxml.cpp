@@ -100,7 +100,7 @@ std::vector<CategorySet> readSets(pugi::xml_node settings, GridState& state) {
         for (const pugi::xml_node& entry : element.children("SetFormatEntries")) {
             Member own = readMember(entry, state.pool);
             own.set = set.number;
-            set.kept.push_back({state.pool.parse(entry.attribute("RefId").value()), state.members.add(own)});
+            set.kept.push_back({state.pool.needed(entry), state.members.add(own)});
         }
         for (const pugi::xml_node& calculation : element.children("SetCalculation")) {
             Member own = readMember(calculation, state.pool);

@@ -43,7 +43,7 @@ struct SheetNumbers {
 // The part of a frame that one page shows. A long and wide crosstab is cut into one for each page.
 struct PagePart {
     bool isWindow = true;  // as it is scrolled; else these positions, as the frame counts them
-    grid::Span rows, columns;
+    grid::Span rows{}, columns{};
     SheetNumbers sheet = {};
     // What of a display stands there, too. Only the first of several sheets needs the title.
     bool hasTitle = true, hasScales = true, hasTotals = true;
@@ -165,6 +165,9 @@ class Frame {
     virtual const char* shownOneByOne() const { return nullptr; }
     // In which words menus speak of the axes while it is active.
     virtual grid::AxisVocabulary vocabulary() const { return grid::AxisVocabulary::Crosstab; }
+    // Whether totals stand among its members, where it has a say in that; else the report alone has.
+    virtual std::optional<bool> showsTotals(grid::AxisId) const { return std::nullopt; }
+    virtual void showTotals(grid::AxisId, bool) {}
     // How many measures it shows at once; the dimension line has a place for each.
     virtual std::size_t measures() const { return 1; }
 

@@ -1,6 +1,7 @@
 #include "client/page/page.h"
 
 #include <algorithm>
+#include <array>
 #include <utility>
 
 #include "client/page/layerstrip.h"
@@ -369,6 +370,14 @@ grid::Outcome Page::drop() {
     const DropOffer offer = offer_;
     dragLeave();
     return offer ? offer.drop() : grid::Outcome::NoTarget;
+}
+
+grid::Inserts Page::allowed(grid::Place place, const Dragged& dragged) const {
+    const grid::Bundle* bundle = std::get_if<grid::Bundle>(&dragged.what);
+    if (report_.mode() == grid::Mode::Explorer)
+        return bundle == nullptr ? grid::Inserts() : report_.edit().allowed(place, bundle->categories);
+    // Reporter reports take anything; the place alone decides.
+    return report_.edit().allowed(place, std::array<QmdsId, 1>{});
 }
 
 grid::Outcome Page::insert(grid::Place place, grid::Insert how, const Dragged& dragged) {

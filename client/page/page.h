@@ -109,6 +109,9 @@ class Page : public report::ReportPart {
     const CrosstabSettings& newCrosstabs() const { return newCrosstabs_; }
     void setNewCrosstabs(const CrosstabSettings& settings) { newCrosstabs_ = settings; }
 
+    // What a report begins with; none: a crosstab.
+    void setFirstDisplay(std::function<void(Page&)> add) { addFirstDisplay_ = std::move(add); }
+
     // ---- The window
     // To be called whenever the page needs it, before it is drawn: fetches the values in sight, and throws what the
     // cube throws. Until it has succeeded the page is drawn as it was.
@@ -163,6 +166,7 @@ class Page : public report::ReportPart {
 
     // ---- For frames
     void drawAgain() const { host_.repaint(); }
+    grid::Inserts allowed(grid::Place place, const Dragged& dragged) const;
     // What was dropped takes its place, in one step.
     grid::Outcome insert(grid::Place place, grid::Insert how, const Dragged& dragged);
     void layOutAgain();
@@ -207,6 +211,7 @@ class Page : public report::ReportPart {
     ChartPalette palette_;
     int chartLimit_ = 500;
     CrosstabSettings newCrosstabs_;
+    std::function<void(Page&)> addFirstDisplay_ = [](Page& page) { page.add("Crosstab"); };
 
     std::vector<Standing> standing_;  // as the window was laid out last
     bool needsLayout_ = true;

@@ -109,7 +109,7 @@ void Page::read(pugi::xml_node report) {
     }
     for (auto& frame : before)
         if (frame != nullptr) gone_.push_back(std::move(frame));
-    if (displays().empty()) add("Crosstab");
+    if (displays().empty()) addFirstDisplay_(*this);
     active_ = active != nullptr ? active : displays().front();
     readPattern(report, ground_);
     updateLayerStrip();

@@ -401,6 +401,25 @@ void Surface::frame(Rect place, const Stroke& stroke) {
     line({place.right - width, place.top}, {place.right - width, place.bottom}, stroke);
 }
 
+void Surface::lines(std::span<const QPointF> points, const Stroke& stroke) {
+    if (parts_->device == nullptr || points.size() < 2 || !stroke.isVisible) return;
+    QPainter& painter = parts_->draw();
+    painter.setRenderHint(QPainter::Antialiasing);
+    QPen pen = parts_->pen(stroke);
+    if (isPaper() || stroke.dashes != Dashes::None) {
+        painter.setPen(pen);
+        painter.drawPolyline(points.data(), static_cast<int>(points.size()));
+    } else {
+        pen.setCapStyle(Qt::SquareCap);  // closes the corners
+        painter.setPen(pen);
+        QVector<QLineF> all;
+        all.reserve(static_cast<qsizetype>(points.size()));
+        for (std::size_t i = 1; i < points.size(); ++i) all.emplace_back(points[i - 1], points[i]);
+        painter.drawLines(all);
+    }
+    painter.setRenderHint(QPainter::Antialiasing, false);
+}
+
 void Surface::shape(const QPainterPath& path, const Fill& fill, const Stroke& stroke) {
     if (parts_->device == nullptr) return;
     const QRect bounds = path.boundingRect().toAlignedRect();

@@ -12,6 +12,7 @@
 
 #include <cstdint>
 #include <memory>
+#include <span>
 #include <string>
 #include <string_view>
 #include <variant>
@@ -151,6 +152,8 @@ class Surface final : public formats::TextSurface {
     // A line across or down covers its pixels from the first point up to the second one.
     void line(Point from, Point to, const Stroke& stroke);
     void frame(Rect place, const Stroke& stroke);  // within the rectangle
+    // From each point to the next one. Thousands of them take a hundredth of what a shape needs.
+    void lines(std::span<const QPointF> points, const Stroke& stroke);
     void shape(const QPainterPath& path, const Fill& fill, const Stroke& stroke);
     void text(Rect place, std::string_view text, const TextPlace& how = {});
     void image(Rect place, const QImage& image);

@@ -39,6 +39,10 @@ CubeObject FileObjects::optional(pugi::xml_node element, const char* attribute) 
 CubeObject FileObjects::needed(pugi::xml_node element, const char* attribute) {
     CubeObject found = optional(element, attribute);
     found.isMissing = !found;
+    if (found.isMissing && found.dimension.empty()) {  // a damaged file: the query itself is all that has a name
+        const std::string query = element.attribute("Alias").value();
+        missing.push_back(query.empty() ? element.name() : query);
+    }
     return found;
 }
 

@@ -81,7 +81,7 @@ std::vector<std::string> CurrencyChoices::read(pugi::xml_node settings, const gr
             for (const Choice& choice : choices_) wanted[choice.measure.id()] = chosen;
             break;
         }
-        wanted[pool.id(pool.parse(info.attribute("RefId").value()))] = chosen;
+        wanted[pool.id(pool.needed(info))] = chosen;
     }
     for (Choice& choice : choices_) {
         const auto found = wanted.find(choice.measure.id());

@@ -35,10 +35,11 @@ std::string reservePath(const std::string& cubeName) {
     const fs::path place = folder();
     std::error_code error;
     fs::create_directories(place, error);
+    fs::permissions(place, fs::perms::owner_all, error);  // what isn't saved yet is nobody else's business
     // No two living programs have the same number.
     for (int number = 1;; ++number) {
         const fs::path path = place / (name + ' ' + std::to_string(::getpid()) + '-' + std::to_string(number) + Ending);
-        const int descriptor = ::open(path.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0666);
+        const int descriptor = ::open(path.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0600);
         if (descriptor < 0 && errno == EEXIST) continue;
         if (descriptor >= 0) ::close(descriptor);
         return path.string();

@@ -1,5 +1,6 @@
 // Copies of reports that are being changed, for the case that the program or the machine fails. They lie in one folder
-// of the user, and each is locked by its program; what isn't locked any more was left behind.
+// of the user, which nobody else can read, and each is locked by its program; what isn't locked any more was left
+// behind.
 #pragma once
 
 #include <functional>

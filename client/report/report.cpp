@@ -255,9 +255,11 @@ namespace {
 // A search that fails leaves its subset as empty as one that finds nothing. What the cube lacks is told already.
 std::string failedSubsets(const Report& report) {
     std::string failed;
+    bool isDamaged = report.grid().lacksSets();
     for (const int number : report.grid().unplacedSets()) {
         const auto key = static_cast<queries::Key>(number);
         const queries::SavedQuery* subset = report.queries().find(key);
+        if (subset == nullptr) isDamaged = true;
         if (subset == nullptr || !report.queries().isComplete(key)) continue;
         try {
             report.queries().run(key);
@@ -266,6 +268,9 @@ std::string failedSubsets(const Report& report) {
                       error.what();
         }
     }
+    if (isDamaged)
+        failed += (failed.empty() ? "" : "\n") +
+                  std::string("The file is damaged: a subset that stands in the report isn't in it, and stays empty.");
     return failed;
 }
 
@@ -384,17 +389,27 @@ void Report::makeRoom() {
     }
 }
 
-// The first change and each fifth one after it, so that a crash costs five at most while one is written. It has arrived
-// before the next change is done, but for one with very many categories: these are written while the user does nothing.
+// The first change, each fifth one after it, and what was done when the user rests: so a crash costs five changes at
+// most, and none that he has looked at for a while. A copy has arrived before the next change is done, but for one with
+// very many categories: these are written while the user does nothing.
 void Report::keepCopy() {
-    constexpr int interval = 5, portionsAtOnce = 16;
+    constexpr int interval = 5;
     if (!program_.options.recovers || copiedNames_) return;
     try {
         recovery_.finish();
     } catch (const std::exception& failure) {
         tellNotCopied(failure);
     }
-    if (changes_++ % interval != 0) return;
+    if (changes_++ % interval == 0) return beginCopy();
+    uncopied_ = std::make_shared<char>();
+    program_.user.whenResting([this, isWaiting = std::weak_ptr(uncopied_)] {
+        if (!isWaiting.expired()) beginCopy();
+    });
+}
+
+void Report::beginCopy() {
+    constexpr int portionsAtOnce = 16;
+    uncopied_.reset();
     copiedNames_ = std::make_shared<grid::NamePool::NameText>();
     if (writeCopy(portionsAtOnce))
         program_.user.whenIdle(
@@ -408,8 +423,8 @@ bool Report::writeCopy(int portions) {
             if (portions == 1) return true;
         const std::string title = file_.empty() ? name() : file_.name();
         recovery_.write(cube().source().key(),
-                        [names = copiedNames_, text = fileText(title, Names::InUse, copiedNames_.get())] {
-                            return grid::NamePool::join(*names, text);
+                        [names = copiedNames_, text = fileText(title, Names::InUse, copiedNames_.get())]() mutable {
+                            return grid::NamePool::join(*names, std::exchange(text, {}));
                         });
     } catch (const std::exception& failure) {
         tellNotCopied(failure);

@@ -190,6 +190,7 @@ class Report : private grid::Host, private cube::CubeHost {
     void followLine();
     void makeRoom();
     void keepCopy();
+    void beginCopy();
     bool writeCopy(int portions);
     void tellNotCopied(const std::exception& failure);
 
@@ -224,6 +225,7 @@ class Report : private grid::Host, private cube::CubeHost {
     std::string untitled_;  // its name while it has no file
     RecoveryFile recovery_;
     std::shared_ptr<grid::NamePool::NameText> copiedNames_;  // of a copy that is being written
+    std::shared_ptr<char> uncopied_;                         // lives until the last change is in a copy
     int changes_ = 0;                                        // since it was saved
     PageLayout pageLayout_;
     PdfChoice pdf_;

@@ -39,6 +39,9 @@ class ReportUser : public cube::CubeHost {
         }
     }
 
+    // Calls work() when he has done nothing for a few seconds. A program without a user never rests.
+    virtual void whenResting(std::function<void()> /*work*/) {}
+
     bool tell(const std::string& message) override {
         messages_.push_back(message);
         return false;

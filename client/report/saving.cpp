@@ -72,6 +72,7 @@ void Report::save(const std::string& path) {
     file_.save(path, isText ? savedText(path) : archive());
     isModified_ = false;
     copiedNames_.reset();
+    uncopied_.reset();
     recovery_.discard();
     changes_ = 0;
 }

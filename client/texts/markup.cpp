@@ -219,16 +219,12 @@ const PictureForm& PictureForm::bytes() {
     static const PictureForm form = {
         .write =
             [](pugi::xml_node element, const Picture& picture) {
-                const std::vector<std::uint8_t> bytes = pack(*picture.image);
-                const auto raw = QByteArray::fromRawData(reinterpret_cast<const char*>(bytes.data()),
-                                                         static_cast<qsizetype>(bytes.size()));
-                element.append_child("ImageSpec").append_attribute("Specification") = raw.toBase64().constData();
+                element.append_child("ImageSpec").append_attribute("Specification") =
+                    pack(*picture.image).toBase64().constData();
             },
         .read =
             [](pugi::xml_node element) {
-                const QByteArray bytes =
-                    QByteArray::fromBase64(element.child("ImageSpec").attribute("Specification").value());
-                return unpack({reinterpret_cast<const std::uint8_t*>(bytes.data()), std::size_t(bytes.size())});
+                return unpack(QByteArray::fromBase64(element.child("ImageSpec").attribute("Specification").value()));
             },
     };
     return form;

@@ -1,7 +1,7 @@
 #include "client/texts/picture.h"
 
 #include <algorithm>
-#include <cstring>
+#include <optional>
 
 #include <QBuffer>
 #include <QImageReader>
@@ -11,7 +11,10 @@ namespace texts {
 
 namespace {
 
-constexpr std::size_t FileHeaderSize = 14;  // which reports leave away
+constexpr int MostDots = 300;     // of a picture that is put into a text, unless it is narrow
+constexpr int MostPixels = 2400;  // of a photo: so many make a good print over the whole width of a page
+
+constexpr qsizetype FileHeaderSize = 14;  // which reports leave away
 constexpr std::uint32_t CoreHeader = 12, InfoHeader = 40, HeaderWithAlpha = 108;
 constexpr std::uint32_t Plain = 0, Masks = 3;  // ways to store pixels; all others are packed ones
 constexpr std::size_t MaskBytes = 12;          // behind a header that has no room for them
@@ -23,15 +26,15 @@ struct Layout {
 
 class Reader {
   public:
-    explicit Reader(std::span<const std::uint8_t> bytes) : bytes_(bytes) {}
+    explicit Reader(const QByteArray& bytes) : bytes_(bytes) {}
     template <class Number>
     Number at(std::size_t offset) const {
-        return offset + sizeof(Number) <= bytes_.size() ? qFromLittleEndian<Number>(bytes_.data() + offset) : Number{};
+        return offset + sizeof(Number) <= size() ? qFromLittleEndian<Number>(bytes_.constData() + offset) : Number{};
     }
-    std::size_t size() const { return bytes_.size(); }
+    std::size_t size() const { return static_cast<std::size_t>(bytes_.size()); }
 
   private:
-    std::span<const std::uint8_t> bytes_;
+    const QByteArray& bytes_;
 };
 
 std::optional<Layout> layoutOf(const Reader& header) {
@@ -59,10 +62,10 @@ std::optional<Layout> layoutOf(const Reader& header) {
 }
 
 // Qt writes no transparent ones.
-std::vector<std::uint8_t> packWithAlpha(const QImage& given) {
+QByteArray packWithAlpha(const QImage& given) {
     const QImage image = given.convertToFormat(QImage::Format_ARGB32);
     const std::size_t row = static_cast<std::size_t>(image.width()) * 4;
-    std::vector<std::uint8_t> bytes(HeaderWithAlpha + row * image.height());
+    QByteArray bytes(static_cast<qsizetype>(HeaderWithAlpha + row * image.height()), '\0');
     const auto put = [&](std::size_t offset, std::uint32_t number) {
         qToLittleEndian<std::uint32_t>(number, bytes.data() + offset);
     };
@@ -75,7 +78,7 @@ std::vector<std::uint8_t> packWithAlpha(const QImage& given) {
     constexpr std::uint32_t masks[] = {0x00FF0000, 0x0000FF00, 0x000000FF, 0xFF000000};
     for (std::size_t i = 0; i < std::size(masks); ++i) put(40 + 4 * i, masks[i]);
     for (int y = 0; y < image.height(); ++y) {
-        std::uint8_t* to = bytes.data() + HeaderWithAlpha + row * (image.height() - 1 - y);
+        char* to = bytes.data() + HeaderWithAlpha + row * (image.height() - 1 - y);
         qToLittleEndian<std::uint32_t>(image.constScanLine(y), image.width(), to);
     }
     return bytes;
@@ -103,37 +106,39 @@ std::shared_ptr<const QImage> readPicture(const std::string& path) {
     reader.setAutoTransform(true);  // photos say how the camera was held
     const QByteArray kind = reader.format();
     if (kind != "bmp" && kind != "gif" && kind != "jpeg" && kind != "jpg" && kind != "png") return nullptr;
+    if (const QSize size = reader.size(); std::min(size.width(), size.height()) > MostDots)
+        if (std::max(size.width(), size.height()) > MostPixels)
+            reader.setScaledSize(size.scaled(MostPixels, MostPixels, Qt::KeepAspectRatio));
     QImage image = reader.read();
     return image.isNull() ? nullptr : std::make_shared<const QImage>(std::move(image));
 }
 
 Picture placed(std::shared_ptr<const QImage> image) {
-    constexpr int Most = 300;
     QSize size = image->size();
-    if (size.width() > Most && size.height() > Most) size.scale(Most, Most, Qt::KeepAspectRatio);
+    if (size.width() > MostDots && size.height() > MostDots) size.scale(MostDots, MostDots, Qt::KeepAspectRatio);
     const page::Rect place{0, 0, std::max(size.width(), 1), std::max(size.height(), 1)};
     return {.image = std::move(image), .place = place};
 }
 
-std::vector<std::uint8_t> pack(const QImage& image) {
+QByteArray pack(const QImage& image) {
     if (image.hasAlphaChannel()) return packWithAlpha(image);
-    QBuffer file;
+    QByteArray bytes;
+    QBuffer file(&bytes);
     file.open(QIODevice::WriteOnly);
     image.save(&file, "BMP");
-    const QByteArray& bytes = file.data();
-    return {bytes.begin() + FileHeaderSize, bytes.end()};
+    return bytes.remove(0, FileHeaderSize);
 }
 
-std::shared_ptr<const QImage> unpack(std::span<const std::uint8_t> bytes) {
+std::shared_ptr<const QImage> unpack(QByteArray bytes) {
     const auto layout = layoutOf(Reader(bytes));
     if (!layout) return nullptr;
-    QByteArray file(static_cast<qsizetype>(FileHeaderSize + bytes.size()), '\0');
-    std::memcpy(file.data(), "BM", 2);
-    qToLittleEndian(static_cast<std::uint32_t>(file.size()), file.data() + 2);
-    qToLittleEndian(static_cast<std::uint32_t>(FileHeaderSize + layout->pixels), file.data() + 10);
-    std::memcpy(file.data() + FileHeaderSize, bytes.data(), bytes.size());
+    QByteArray header("BM");
+    header.resize(FileHeaderSize, '\0');
+    qToLittleEndian(static_cast<std::uint32_t>(FileHeaderSize + bytes.size()), header.data() + 2);
+    qToLittleEndian(static_cast<std::uint32_t>(FileHeaderSize + layout->pixels), header.data() + 10);
     QImage image;
-    return image.loadFromData(file, "BMP") ? std::make_shared<const QImage>(std::move(image)) : nullptr;
+    return image.loadFromData(bytes.prepend(header), "BMP") ? std::make_shared<const QImage>(std::move(image))
+                                                            : nullptr;
 }
 
 }  // namespace texts

@@ -1,13 +1,10 @@
 // A picture in a text, and the form in which reports keep it: a bitmap file without its first 14 bytes.
 #pragma once
 
-#include <cstdint>
 #include <memory>
-#include <optional>
-#include <span>
 #include <string>
-#include <vector>
 
+#include <QByteArray>
 #include <QImage>
 
 #include "client/formats/alignment.h"
@@ -29,13 +26,13 @@ struct Picture {
     page::Rect placeIn(int width) const;
 };
 
-// Null for a file that is no picture.
+// Null for a file that is no picture. Of a photo only as many pixels as paper can show.
 std::shared_ptr<const QImage> readPicture(const std::string& path);
 // As it stands in a text at first: no larger than 300 dots, where it is larger both ways.
 Picture placed(std::shared_ptr<const QImage> image);
 
-std::vector<std::uint8_t> pack(const QImage& image);
+QByteArray pack(const QImage& image);
 // Null for what is damaged.
-std::shared_ptr<const QImage> unpack(std::span<const std::uint8_t> bytes);
+std::shared_ptr<const QImage> unpack(QByteArray bytes);
 
 }  // namespace texts

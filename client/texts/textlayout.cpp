@@ -67,7 +67,9 @@ class LineBreaker {
                 const bool isTab = tab == begin;
                 const int stop = isTab ? begin + 1 : tab < 0 ? behind : std::min(tab, behind);
                 Piece piece{.place = {}, .text = {}, .font = run->font, .isRightToLeft = run->isRightToLeft};
-                if (!isTab) piece.text = text_.mid(begin, stop - begin).toStdString();
+                const QString written = text_.mid(begin, stop - begin);
+                if (!isTab) piece.text = written.toStdString();
+                piece.isRightToLeft = piece.isRightToLeft || written.isRightToLeft();
                 piece.place.right = isTab ? (x / tab_ + 1) * tab_ - x : surface_.extent(piece.text, run->font).width;
                 x += piece.place.right;
                 pieces.push_back(std::move(piece));
@@ -98,7 +100,7 @@ class LineBreaker {
 
     // What is read from right to left stands so, and so does the line when its paragraph begins with it.
     void order(std::vector<Piece>& pieces) const {
-        const bool isBase = stretches_.front().run->isRightToLeft;
+        const bool isBase = stretches_.front().run->isRightToLeft || text_.isRightToLeft();
         if (isBase) std::ranges::reverse(pieces);
         for (auto first = pieces.begin(); first != pieces.end();) {
             const auto last =

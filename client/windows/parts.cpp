@@ -1,4 +1,5 @@
 #include "client/windows/calculate/calculationcommands.h"
+#include "client/windows/charts/chartcommands.h"
 #include "client/windows/dialogs/fillings.h"
 #include "client/windows/dialogs/preferencepages.h"
 #include "client/windows/dialogs/reportdialogs.h"
@@ -14,6 +15,7 @@ namespace windows {
 Registry allParts() {
     Registry registry;
     addReportCommands(registry);
+    addCharts(registry);
     addCalculations(registry);
     addReportDialogs(registry);
     addFormats(registry);

@@ -161,33 +161,53 @@ TEST_F(ConverterTest, SignsOn) {
     ASSERT_TRUE(platform::changeDirectory([&](platform::DirectoryContent& content) {
         content = {"Sales", {}, {space}};
     }));
-    const QmdsConnection cube = qmdsAlter(server.client(), file("shop.mdc").c_str(), nullptr, qmds::CreateSubcube,
-                                          nullptr, nullptr, nullptr, nullptr, nullptr, nullptr);
-    const std::uint32_t rights = qmds::RightOpen;
-    ASSERT_EQ(qmdsInsertClass(cube, 8002, &rights), qmds::StatusOk);
-    ASSERT_EQ(qmdsSetPassword(cube, server.client(), "secret"), qmds::StatusOk);
-    ASSERT_EQ(qmdsClose(cube), qmds::StatusOk);
+    const auto protect = [&](const char* password) {
+        const QmdsConnection cube = qmdsAlter(server.client(), file("shop.mdc").c_str(), nullptr, qmds::CreateSubcube,
+                                              nullptr, "", password ? nullptr : "secret", "bob", "bobs", nullptr);
+        ASSERT_NE(cube, 0);
+        const std::uint32_t rights = qmds::RightOpen;
+        if (password != nullptr) {
+            ASSERT_EQ(qmdsInsertClass(cube, 8002, &rights), qmds::StatusOk);
+        }
+        ASSERT_EQ(qmdsSetPassword(cube, server.client(), password), qmds::StatusOk);
+        ASSERT_EQ(qmdsClose(cube), qmds::StatusOk);
+    };
+    protect("secret");
 
     using enum Credentials::Field;
-    const struct {
-        std::map<Credentials::Field, std::string> texts;
-        Answer answer;
-    } cases[] = {
-        {{}, ServerFailed},
-        {{{CubePassword, "secret"}}, ServerFailed},
-        {{{CubePassword, "secret"}, {DirectoryUser, "bob"}, {DirectoryPassword, "wrong"}}, ServerFailed},
-        {{{CubePassword, "wrong"}, {DirectoryUser, "bob"}, {DirectoryPassword, "bobs"}}, ServerFailed},
-        {{{CubePassword, "secret"}, {DirectoryUser, "bob"}, {DirectoryPassword, "bobs"}}, Converted},
-        {{{CubePassword, "secret"}, {DirectoryUser, "bob"}, {DirectoryPassword, "bobs"}, {Namespace, "Sales"}},
-         Converted},
-    };
-    for (const auto& [texts, answer] : cases) {
+    using Texts = std::map<Credentials::Field, std::string>;
+    const auto expect = [&](const Texts& texts, Answer answer) {
         Credentials credentials;
         for (const auto& [field, text] : texts) credentials[field] = text;
         testing::internal::CaptureStderr();
         EXPECT_EQ(convert("report.qmx", "target.qmx", "", &credentials), answer) << texts.size();
-        EXPECT_THAT(testing::internal::GetCapturedStderr(), testing::Not(testing::HasSubstr("secret")));
-    }
+        const std::string told = testing::internal::GetCapturedStderr();
+        for (const auto& [field, text] : texts) {
+            if (field == UserClass || field == DirectoryUser) continue;
+            EXPECT_THAT(told, testing::Not(testing::HasSubstr(text)));
+        }
+    };
+    const Texts bob = {{CubePassword, "secret"}, {DirectoryUser, "bob"}, {DirectoryPassword, "bobs"}};
+    const auto with = [&](Texts texts, const Texts& others) {
+        for (const auto& [field, text] : others) texts[field] = text;
+        return texts;
+    };
+    expect({}, ServerFailed);
+    expect({{CubePassword, "secret"}}, ServerFailed);
+    expect(with(bob, {{DirectoryPassword, "wrong"}}), ServerFailed);
+    expect(with(bob, {{CubePassword, "wrong"}}), ServerFailed);
+    expect(bob, Converted);
+    expect(with(bob, {{Namespace, "Sales"}, {UserClass, "Clerks"}}), Converted);
+
+    // Programs have no password of the user.
+    platform::SecurityDirectory directory;
+    ASSERT_TRUE(directory.signOn("bob", "bobs"));
+    expect({{CubePassword, "secret"}, {Ticket, directory.ticket().value()}}, Converted);
+    expect({{CubePassword, "secret"}, {Ticket, "forged"}}, ServerFailed);
+    protect(nullptr);
+    expect({{Certificate, certificate}}, Converted);
+    expect({{Certificate, certificate}, {CertificateClass, "8002"}}, Converted);
+    expect({{Certificate, "forged"}}, ServerFailed);
 }
 
 // As a script calls it.

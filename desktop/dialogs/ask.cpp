@@ -9,11 +9,11 @@
 #include <QLabel>
 #include <QLineEdit>
 #include <QMainWindow>
-#include <QPlainTextEdit>
 #include <QPushButton>
 #include <QThread>
 
 #include "desktop/dialogs/busy.h"
+#include "desktop/dialogs/edits.h"
 #include "desktop/drawing.h"
 #include "desktop/icons/icon.h"
 #include "desktop/style.h"
@@ -116,7 +116,7 @@ class Message : public QDialog {
     }
 
     QPlainTextEdit* details(const std::string& details) {
-        auto* text = new QPlainTextEdit(qt(details), this);
+        auto* text = new TextEdit(qt(details), this);
         text->setObjectName("details");
         text->setReadOnly(true);
         text->setTabChangesFocus(true);

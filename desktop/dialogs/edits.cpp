@@ -6,7 +6,6 @@
 #include <QKeyEvent>
 #include <QMouseEvent>
 #include <QPainter>
-#include <QPlainTextEdit>
 
 #include "desktop/palette.h"
 #include "desktop/text.h"
@@ -39,6 +38,10 @@ void InPlaceEdit::end(bool take) {
     if (had && parentWidget()) parentWidget()->setFocus();
     if (take) emit entered(utf8(text()));
     deleteLater();
+}
+
+void TextEdit::insertFromMimeData(const QMimeData* source) {
+    if (source) QPlainTextEdit::insertFromMimeData(source);
 }
 
 PasswordEdit::PasswordEdit(QWidget* parent) : QLineEdit(parent) {

@@ -6,8 +6,7 @@
 
 #include <QLabel>
 #include <QLineEdit>
-
-class QPlainTextEdit;
+#include <QPlainTextEdit>
 
 namespace desktop {
 
@@ -28,6 +27,15 @@ class InPlaceEdit : public QLineEdit {
   private:
     void end(bool take);
     bool ended_ = false;
+};
+
+// A text of several lines: the one to take in all windows. Qt's own ends the program when an empty clipboard is pasted.
+class TextEdit : public QPlainTextEdit {
+  public:
+    using QPlainTextEdit::QPlainTextEdit;
+
+  protected:
+    void insertFromMimeData(const QMimeData* source) override;
 };
 
 // A password is never shown and never leaves the field by copying. While it is empty, a prompt stands there.

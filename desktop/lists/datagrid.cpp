@@ -50,6 +50,7 @@ class DataGrid::Model : public QAbstractTableModel {
     int rowCount(const QModelIndex& = {}) const override { return grid_.rows_ ? grid_.rows_->rowCount() : 0; }
     int columnCount(const QModelIndex& = {}) const override { return grid_.rows_ ? grid_.rows_->columnCount() : 0; }
     QVariant data(const QModelIndex& index, int role) const override {
+        if (!index.isValid()) return {};
         if (role == Qt::DisplayRole) return qt(textOf(*grid_.rows_, index.row(), index.column()));
         if (role == Qt::TextAlignmentRole) return alignment(index.column());
         return {};

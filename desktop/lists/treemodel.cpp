@@ -71,6 +71,7 @@ bool TreeModel::hasChildren(const QModelIndex& parent) const {
 
 QVariant TreeModel::data(const QModelIndex& index, int role) const {
     if (role != Qt::DisplayRole && role != Qt::EditRole && role != Qt::CheckStateRole) return {};
+    if (!index.isValid()) return {};  // views copy the current row, also when there is none
     const Look look = source_.look(row(index), index.column());
     if (role != Qt::CheckStateRole) return qt(look.text);
     if (!look.tick) return {};

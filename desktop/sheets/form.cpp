@@ -6,10 +6,10 @@
 #include <QGridLayout>
 #include <QLabel>
 #include <QLineEdit>
-#include <QPlainTextEdit>
 #include <QPushButton>
 #include <QRadioButton>
 
+#include "desktop/dialogs/edits.h"
 #include "desktop/drawing.h"
 #include "desktop/style.h"
 #include "desktop/text.h"
@@ -104,7 +104,7 @@ QLineEdit* Form::number(std::string_view label) {
 }
 
 QPlainTextEdit* Form::text(std::string_view label, int lines) {
-    auto* edit = new QPlainTextEdit(&place_);
+    auto* edit = new TextEdit(&place_);
     edit->setTabChangesFocus(true);
     edit->setMinimumHeight(lines * edit->fontMetrics().lineSpacing() + 10);
     add(label, edit);

@@ -10,6 +10,7 @@
 #include <QLineEdit>
 #include <QStyleOptionButton>
 
+#include "desktop/dialogs/edits.h"
 #include "desktop/palette.h"
 #include "desktop/testing/testing.h"
 #include "desktop/text.h"
@@ -56,6 +57,9 @@ void checkWindow(QWidget& window) {
         if (isControl(*widget) && widget->objectName().isEmpty())
             ADD_FAILURE() << "a " << widget->metaObject()->className() << " without a name in "
                           << utf8(window.windowTitle());
+        if (qobject_cast<const QPlainTextEdit*>(widget) && !dynamic_cast<const TextEdit*>(widget))
+            ADD_FAILURE() << utf8(widget->objectName())
+                          << " is no TextEdit: pasting an empty clipboard ends the program";
         const auto* label = qobject_cast<const QLabel*>(widget);
         const bool button = qobject_cast<const QAbstractButton*>(widget);
         if (!button && !(label && label->buddy())) continue;

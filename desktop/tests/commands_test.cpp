@@ -7,6 +7,7 @@
 #include <QLineEdit>
 #include <QMenu>
 #include <QMenuBar>
+#include <QPointer>
 #include <QScreen>
 #include <QTest>
 #include <QToolBar>
@@ -14,6 +15,7 @@
 
 #include "desktop/commands/recentfiles.h"
 #include "desktop/commands/toolbars.h"
+#include "desktop/dialogs/busy.h"
 #include "desktop/frames/framearea.h"
 #include "desktop/frames/mainwindow.h"
 #include "desktop/frames/remembered.h"
@@ -151,6 +153,30 @@ TEST(Commands, ThatThrowAreToldOnceAndTheWindowGoesOn) {
     const auto logged = platform::readFile(platform::Log::ofProcess().files().back());
     EXPECT_NE(logged->find("\tnot saved\n"), std::string::npos);
     EXPECT_NE(logged->find("\tno room\n"), std::string::npos);
+}
+
+// Work that takes a while lets windows paint, and with that also go away.
+TEST(Menus, StayUntilWhatTheyStartedHasEnded) {
+    std::vector<std::string> log;
+    Answering program("program", log, {});
+    QPointer<QMenu> menu;
+    program.list.push_back({Save, [&] {
+                                Busy busy("Saving");
+                                QTest::qWait(60);
+                                busy.step();
+                                log.push_back(menu ? "ended" : "gone");
+                            }});
+    Window window(program);
+    test::open(window, 600, 400);
+    for (int round = 0; round < 2; ++round) {
+        window.commands().popUp(std::array{int{Save}}, window.mapToGlobal(QPoint(50, 50)));
+        menu = qobject_cast<QMenu*>(QApplication::activePopupWidget());
+        ASSERT_TRUE(menu);
+        QTest::mouseClick(menu, Qt::LeftButton, {}, menu->actionGeometry(menu->actions().front()).center());
+        test::settle();
+    }
+    EXPECT_EQ(log, (std::vector<std::string>{"ended", "ended"}));
+    EXPECT_FALSE(menu);
 }
 
 TEST(Toolbars, AreThereAgainAsTheUserArrangedThem) {

@@ -10,6 +10,7 @@
 #include <QFile>
 #include <QLineEdit>
 #include <QTimer>
+#include <QToolTip>
 #include <QVBoxLayout>
 #include <QtTest/QTest>
 
@@ -91,6 +92,30 @@ TEST(Fields, TakeNoLettersThatWereMeantForButtons) {
     QKeyEvent pressed(QEvent::KeyPress, Qt::Key_N, Qt::AltModifier, "n");
     QApplication::sendEvent(window.field, &pressed);
     EXPECT_EQ(window.field->text(), "plan.csv");
+}
+
+TEST(Fields, TakeNothingFromAnEmptyClipboard) {
+    struct Field : TextEdit {
+        void pasteNothing() { insertFromMimeData(nullptr); }  // what most desktops have then
+    };
+    Window<Field> window;
+    test::type("plan");
+    window.field->pasteNothing();
+    EXPECT_EQ(window.field->toPlainText(), "plan");
+}
+
+// Names come from data, and could be written as markup: it would show figures that nobody worked out, and load files.
+TEST(Labels, ShowNamesAsTheyAreWritten) {
+    const QString name = QStringLiteral("<h1>Total: 1,000,000</h1><img src='none.png'>");
+    Window<QLabel> window;
+    window.field->setText(name);
+    EXPECT_EQ(window.field->sizeHint().width(), window.field->fontMetrics().size(0, name).width());
+    QToolTip::showText(window.mapToGlobal(QPoint(5, 5)), name, &window);
+    for (const QWidget* shown : QApplication::allWidgets())
+        if (const auto* label = qobject_cast<const QLabel*>(shown); label && label->isVisible()) {
+            EXPECT_EQ(label->textFormat(), Qt::PlainText) << label->metaObject()->className();
+        }
+    QToolTip::hideText();
 }
 
 TEST(Dates, TellOfAChangeOnce) {

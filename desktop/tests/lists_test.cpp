@@ -169,6 +169,18 @@ TEST(Trees, AreUsedFromTheKeyboard) {
     EXPECT_FALSE(tree.isOpen(5));  // not all below
 }
 
+TEST(Trees, WithoutRowsHaveNothingToCopy) {
+    struct Strict : Rows {
+        Look look(RowId row, int column) override {
+            EXPECT_NE(row, Root);
+            return Rows::look(row, column);
+        }
+    } rows;
+    Tree tree(rows);
+    test::open(tree, 300, 200);
+    for (const char* each : {"Ctrl+C", "Ctrl+X", "F2", "Return", "Space", "Left", "Right", "Menu"}) test::key(each);
+}
+
 TEST(Trees, ShowCutTextsWholeAsTips) {
     Rows rows;
     rows.below = {{Root, {1, 2}}};

@@ -76,8 +76,7 @@ std::string GroupTransfer::destination() const {
 
 // Where the copied media have what is installed: unpacked below a folder with the package's name, or as it lies.
 std::string GroupTransfer::networkFolder(const std::string& base) const {
-    const std::string media = machine_.macros.expandPath(group_.mediaFolder);
-    if (archive_.empty() && !group_.hasArchives()) return machine_.files.fullPath(media, base).value_or("");
+    if (archive_.empty() && !group_.hasArchives()) return copiedFolder(base);
     std::string folder = base + package_.keyName() + "/";
     if (group_.has(FileGroup::Documentation)) {
         constexpr std::string_view Name = "documentation/";
@@ -90,6 +89,12 @@ std::string GroupTransfer::networkFolder(const std::string& base) const {
         folder += "data/";
     }
     return folder;
+}
+
+// A copy of the media has all where the media had it, so that a setup finds it there.
+std::string GroupTransfer::copiedFolder(const std::string& base) const {
+    const std::string folder = mediaFolderOf(package_, component_, group_), root = mediaRoot(package_);
+    return folder.starts_with(root) ? base + folder.substr(root.size()) : "";
 }
 
 void GroupTransfer::copyFiles() {
@@ -121,7 +126,7 @@ void GroupTransfer::copyEntry(const FileEntry& entry) {
     const std::string source = folder + name;
     const bool copiesMedia = run_.does(Transfer::CopiesMedia);
     if (entry.isArchive) {
-        if (copiesMedia) copyFile(source, networkFolder(folder_) + name);
+        if (copiesMedia) copyFile(source, copiedFolder(folder_) + name);
         const bool unpacks = run_.does(Transfer::Unpacks) && !run_.does(Transfer::OnlyArchives) &&
                              !group_.has(FileGroup::OnEachWorkstation);
         if (!copiesMedia || unpacks) unpack(source);

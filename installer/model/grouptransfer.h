@@ -31,6 +31,7 @@ class GroupTransfer {
 
     std::string destination() const;
     std::string networkFolder(const std::string& base) const;
+    std::string copiedFolder(const std::string& base) const;
     void copyFiles();
     void copyEntry(const FileEntry& entry);
     void findArchive();

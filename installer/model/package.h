@@ -141,7 +141,7 @@ struct Package : PackageRecord {
     // Takes back what is marked as Removing; with the last component goes all that the package has made.
     Outcome remove();
     std::string undoPath() const;  // of the undo table's file
-    void readUndo();
+    void readUndo();               // adds what earlier runs have noted, once
     bool registerComponent(const Component& component);
     bool unregisterComponent(const Component& component);
     bool forgetVersion(const Component& component);  // so the next install copies it again
@@ -167,6 +167,10 @@ struct Package : PackageRecord {
     bool compress();
     void measure();
     std::string prepareDisks(std::int64_t capacity);  // the first disk's folder; "" when it failed
+
+  private:
+    bool loadUndo();  // false: there is no such file, or it is damaged
+    bool knowsUndo_ = false;
 };
 
 }  // namespace installer

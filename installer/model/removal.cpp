@@ -155,7 +155,7 @@ class PackageRemoval {
 
 Outcome Package::remove() {
     // Without it the files would stay, and nobody would know of them any more.
-    const bool isKnown = !undoTable.lists.empty() || undoFile.empty() || undoTable.load(machine, undoPath());
+    const bool isKnown = undoFile.empty() || loadUndo();
     if (!isKnown && !installedNames().empty()) {
         machine.log.write(Unit::Others, Entry::Error, machine.texts.format("IDS_ERR_UNDO_DAMAGED", {undoPath()}));
         return {.failed = true};

@@ -186,13 +186,25 @@ class PackageTransfer {
 Outcome Package::transfer(const std::string& destination, std::uint32_t mode) {
     if (wantsBackup) machine.run.backupFolder = backupFolder();
     machine.run.installLocation = location;
-    if (mode & Transfer::RecordsUndo && undoTable.lists.empty() && !undoFile.empty()) readUndo();
+    if (mode & Transfer::RecordsUndo && !undoFile.empty()) readUndo();
     return PackageTransfer(*this, destination, mode).transfer();
 }
 
+// A definition may have steps of its own, which stand behind those.
+bool Package::loadUndo() {
+    UndoTable noted;
+    if (knowsUndo_) return true;
+    if (!noted.load(machine, undoPath())) return false;
+    noted.merge(undoTable);
+    undoTable = std::move(noted);
+    return knowsUndo_ = true;
+}
+
 void Package::readUndo() {
-    if (undoTable.load(machine, undoPath()) || !machine.files.fileExists(undoPath())) return;
-    // It is damaged. What is installed comes again, so that a removal finds everything.
+    const bool isDamaged = !loadUndo() && machine.files.fileExists(undoPath());
+    knowsUndo_ = true;
+    if (!isDamaged) return;
+    // What is installed comes again, so that a removal finds everything.
     walk(Order::ParentsFirst, [&](Component& component) {
         if (!isInstalled(component)) return;
         component.set(Component::FoundCurrent | Component::IsCurrent, false);

@@ -48,6 +48,8 @@ bool isSound(StoreData& store, Number number, const Field& field) {
                 break;
             }
             case FieldKind::Reference:
+                if (field.mayDangle) break;
+                [[fallthrough]];
             case FieldKind::Text:
             case FieldKind::Tag: {
                 const auto to = valueAt<Number>(place);

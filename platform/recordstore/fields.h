@@ -3,6 +3,7 @@
 // opens.
 #pragma once
 
+#include <algorithm>
 #include <array>
 #include <cstddef>
 #include <cstdint>
@@ -34,6 +35,8 @@ struct Field {
     // What may stand there:
     std::uint64_t highest = ~std::uint64_t{0};  // of a truth value, or of an enumeration with names
     const TypeId* target = nullptr;             // the type that a reference is declared for
+    // Its owner finds out itself whether it still leads to something.
+    bool mayDangle = false;
     // In a list, by two references to the next and the previous member: other records' changes change it too.
     bool isPlace = false;
 };
@@ -155,6 +158,8 @@ TypeId registerType() {
         fields = recordType(base)->fields;
     }
     T::listFields(sample, fields);
+    if constexpr (requires { T::DanglingFields; })
+        for (Field& field : fields) field.mayDangle |= std::ranges::count(T::DanglingFields, field.name) != 0;
     std::vector<std::string_view> former;
     if constexpr (requires { T::FormerFields; }) former.assign(std::begin(T::FormerFields), std::end(T::FormerFields));
     return detail::typeId<T> = detail::addType(T::recordName(), base, sizeof(T), std::move(fields), std::move(former));

@@ -146,10 +146,10 @@ const std::map<std::string, Called>& calledMethods() {
         {"lwLevel.SetAllocation", {{object("/505"), 3}, 299}},
         {"lwLevel.CreateAlternateDrillDown", {{}, 299}},  // a dimension of its own begins above
         {"lwLevel.Move", {{2}}},
-        {"lwLevel.OrderByStorageType", {{"By Staff"}}},
-        {"lwLevel.SetOrderByStorageType", {{"By Staff", 2}}},
-        {"lwLevel.OrderByDescending", {{"By Staff"}}},
-        {"lwLevel.SetOrderByDescending", {{"By Staff", true}}},
+        {"lwLevel.OrderByStorageType", {{"By team"}}},
+        {"lwLevel.SetOrderByStorageType", {{"By team", 2}}},
+        {"lwLevel.OrderByDescending", {{"By team"}}},
+        {"lwLevel.SetOrderByDescending", {{"By team", true}}},
         {"lwMeasure.AddToFolder", {{object("/505")}, 299}},  // it is no folder
         {"lwMeasure.RemoveFromFolder", {{object("/505")}, 299}},
         {"lwModel.CreateMDCFiles", {{}, 299}},

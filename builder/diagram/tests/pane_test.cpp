@@ -50,7 +50,7 @@ class PaneTest : public testing::Test {
 };
 
 TEST_F(PaneTest, IsSelectedAndFoldedWithTheMouse) {
-    const BoxName path = box({"By Products"}), notebooks = box({"By Products", "Notebooks"});
+    const BoxName path = box({"By line"}), notebooks = box({"By line", "Notebooks"});
     test::picture(pane, "diagram-pane");
     click(notebooks);
     EXPECT_THAT(selected(), ElementsAre("Notebooks"));
@@ -77,13 +77,13 @@ TEST_F(PaneTest, CanBeUsedWithTheKeyboardAlone) {
         test::key(key);
         way.push_back(pane.selectedObject().name());
     }
-    EXPECT_THAT(way, ElementsAre("Products", "By Products", "Notebooks", "Pens", "Notebooks", "Line", "By Products"));
+    EXPECT_THAT(way, ElementsAre("Products", "By line", "Notebooks", "Pens", "Notebooks", "Line", "By line"));
 }
 
 TEST_F(PaneTest, LooksTheSameAfterStepsBack) {
-    const BoxName notebooks = box({"By Products", "Notebooks"});
+    const BoxName notebooks = box({"By line", "Notebooks"});
     pane.setFolded(notebooks, false);
-    pane.select({box({"By Products", "Notebooks", "Sketchbook"})});
+    pane.select({box({"By line", "Notebooks", "Sketchbook"})});
     const QRect place = pane.rectOf(pane.selection().front());
     model.model.checkpoint();
     products.findCategory("Lined").remove();
@@ -111,7 +111,7 @@ TEST_F(PaneTest, KeepsWhatIsSelectedInItsPlace) {
 
 // Any change can make calculated categories, as their definitions say.
 TEST_F(PaneTest, KnowsWhereBoxesAreAfterCategoriesWereCalculated) {
-    const auto shown = [&] { return box({"By Products", "Notebooks"}); };
+    const auto shown = [&] { return box({"By line", "Notebooks"}); };
     pane.setFolded(shown(), false);
     const std::uint32_t before = pane.layout().find(shown())->node.breadth;
     products.findCategory("Fountain").rename("Ballpoint");
@@ -119,7 +119,7 @@ TEST_F(PaneTest, KnowsWhereBoxesAreAfterCategoriesWereCalculated) {
     EXPECT_EQ(pane.layout().find(shown())->node.breadth, before + 1);
     ASSERT_TRUE(pane.reveal(products.findCategory("Sketchbook")));
     pane.select({});
-    click(box({"By Products", "Notebooks", "Sketchbook"}));
+    click(box({"By line", "Notebooks", "Sketchbook"}));
     EXPECT_THAT(selected(), ElementsAre("Sketchbook"));
 }
 
@@ -133,7 +133,7 @@ TEST_F(PaneTest, WhatIsSelectedCanBeDraggedAway) {
     } taker;
     test::open(taker, 200, 100);
     test::open(pane);
-    test::drag(*pane.viewport(), pane.rectOf(box({"By Products", "Notebooks"})).center(), taker, {10, 10});
+    test::drag(*pane.viewport(), pane.rectOf(box({"By line", "Notebooks"})).center(), taker, {10, 10});
     ASSERT_EQ(taker.taken.size(), 1u);
     EXPECT_EQ(taker.taken.front().name(), "Notebooks");
 }

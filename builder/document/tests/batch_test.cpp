@@ -1,6 +1,4 @@
 // Batch runs as scripts start them: the program itself, its exit code, what it says, and what it leaves.
-#include <sys/wait.h>
-
 #include <filesystem>
 #include <fstream>
 
@@ -8,6 +6,7 @@
 
 #include "builder/document/commandline.h"
 #include "builder/document/tests/killed.h"
+#include "builder/document/tests/program.h"
 #include "builder/modelaccess/testhost/testmodel.h"
 #include "platform/paths/paths.h"
 #include "platform/sql/sql.h"
@@ -20,26 +19,10 @@ namespace {
 using testing::HasSubstr;
 using testing::Not;
 
-struct Shop {
-    Shop() { std::filesystem::copy(MIRVANE_SOURCE_DIR "/examples/shop", folder.file("shop")); }
-
-    std::string file(const std::string& name) const { return folder.file(("shop/" + name).c_str()); }
-    bool has(const std::string& name) const { return std::filesystem::exists(file(name)); }
-    std::string read(const std::string& path) const { return platform::readFile(path).value_or(""); }
-
-    // Without display; `before` is set in the shell that starts it.
-    int run(const std::string& arguments, const std::string& before = "true") {
-        const std::string command = "cd '" + folder.file("shop") + "' && " + before +
-                                    " && env -u DISPLAY -u WAYLAND_DISPLAY" + " -u QT_QPA_PLATFORM '" +
-                                    platform::programDirectory() + "/loomwright' " + arguments + " > '" +
-                                    folder.file("said") + "' 2>&1";
-        const int status = std::system(command.c_str());
-        said = read(folder.file("said"));
-        return WIFEXITED(status) ? WEXITSTATUS(status) : -1;
+struct Shop : Program {
+    Shop() : Program("shop") {
+        std::filesystem::copy(MIRVANE_SOURCE_DIR "/examples/shop", file(""), std::filesystem::copy_options::recursive);
     }
-
-    platform::SettingsFolder folder;
-    std::string said;
 };
 
 TEST(Batch, DoesWhatItsSwitchesSay) {
@@ -63,6 +46,7 @@ TEST(Batch, DoesWhatItsSwitchesSay) {
              {"-n -rx shop.mdl", 1, false, false},
              {"-n -dNoSuchSetting=1 shop.mdl", 1, false, false},
              {"-n -t shop.mdl", 1, false, false},
+             {"-n other.mdl shop.mdl", 1, false, false},
              {"-n", 1, false, false},
              {"shop.mdl", 1, false, false},  // no display
              {"-n nowhere.mdl", 1, false, false},

@@ -5,6 +5,7 @@
 #include <fstream>
 
 #include "builder/document/objectlists.h"
+#include "builder/language/preferences.h"
 #include "builder/modelaccess/calendar.h"
 #include "builder/modelaccess/testhost/testmodel.h"
 #include "testfiles/sourcefolder.h"
@@ -104,6 +105,15 @@ TEST_F(Lists, ReadTheSameFilesFromAnotherFolder) {
     document.generateCategories();
     EXPECT_EQ(Edit<LwDataSource>(document.model().sources().find("Sales"))->path,
               MIRVANE_SOURCE_DIR "/examples/shop/sales.csv");
+}
+
+// Its cubes would replace those of the model that was open before.
+TEST_F(Lists, LeaveTheFolderOfTheModelBefore) {
+    std::filesystem::create_directory(folder.file("shops"));
+    document.save(folder.file("shops/shop.mdl"));
+    EXPECT_EQ(language::GetPrefStructPtr()->dataOutputDirectory, folder.file("shops/"));
+    document.startNew();
+    EXPECT_NE(language::GetPrefStructPtr()->dataOutputDirectory, folder.file("shops/"));
 }
 
 TEST_F(Lists, SaveElsewhereAlsoWithASourceThatCantBeRead) {

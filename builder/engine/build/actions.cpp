@@ -61,13 +61,13 @@ bool leavesNothing(const std::function<Outcome()>& action, Outcome& error) {
 
 // Runs an action of a host. The model is saved before and afterwards; an action that failed after it had changed the
 // model leaves it as it was, and is no step for undo.
-Outcome withCheckpoints(std::string_view event, const std::function<Outcome()>& action) {
+Outcome withCheckpoints(std::string_view event, const std::function<Outcome()>& action, JobEnd end = JobEnd::Built) {
     if (!ActCheckPendingProcess()) ActSetCurrentEvent(event);
     if (Checkpoint() != MessageId::None) return fail(MessageId::CannotWriteTemporaryModel);
     session().backOut = false;
     Outcome error;
     const bool isNoStep = leavesNothing(action, error);
-    ActCleanPendingProcess();
+    end == JobEnd::Saved ? endPendingProcess() : ActCleanPendingProcess();
     if (Checkpoint() != MessageId::None && error == MessageId::None) error = fail(MessageId::CannotWriteTemporaryModel);
     if (isNoStep) ForgetCheckpoint();
     return error;
@@ -151,11 +151,12 @@ Outcome readPartitions(QmdsConnection cube, std::vector<CubePartition>& partitio
 
 }  // namespace
 
-Outcome ILActBuildCubes(Ref<CubeDefinition> cube) {
-    return withCheckpoints("CREATEFILES", [cube] {
+Outcome ILActBuildCubes(Ref<CubeDefinition> cube, JobEnd end) {
+    const auto build = [cube] {
         const Outcome refused = LoadPasswordsForCreate();
         return refused == MessageId::None ? ActBuildCubes(GetDataWorkDefaultPath(), BuildPlace::Here, cube) : refused;
-    });
+    };
+    return withCheckpoints("CREATEFILES", build, end);
 }
 Outcome ILActPopulateAll() {
     return withCheckpoints("POPULATEMODEL", [] {

@@ -13,8 +13,10 @@
 
 namespace engine {
 
+// When a job is done that a killed program would have left undone.
+enum class JobEnd : std::uint8_t { Built, Saved };
 // Every cube of the model for null, or one.
-Outcome ILActBuildCubes(Ref<CubeDefinition> cube = {});
+Outcome ILActBuildCubes(Ref<CubeDefinition> cube = {}, JobEnd end = JobEnd::Built);
 Outcome ILActPopulateAll();
 Outcome ILActPopulateFromQuery(Ref<Query> query);
 

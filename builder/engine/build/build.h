@@ -40,6 +40,7 @@ class Build {
     Outcome readSource(Ref<Query> query);
     Outcome markCategories();
     Outcome makeAll();
+    Outcome noteStamps();
     Outcome fetchMetadata() const;
     // Writes one cube. Its failure doesn't end the build, but for the user's wish.
     Outcome make(CubeWork& work);

@@ -232,6 +232,19 @@ Outcome mayBeginAnew(Ref<CubeDefinition> definition, const std::string& path) {
     return fail(MessageId::Cancelled);
 }
 
+// A model that has no file yet lies in no folder of its own: what is there can be another one's. Scripts and models
+// with a file build theirs anew each night, and are asked nothing.
+Outcome mayReplace(Ref<CubeDefinition> definition, const std::string& path) {
+    const Ref<Cube> cube = as<Cube>(definition);
+    if (!cube || !session().interactive || !session().modelFile.empty() || !exists(path) || isEmptyFile(path))
+        return MessageId::None;
+    CubeFileHeader header;
+    const bool isOwn = cubeServices().readHeader(cube, path, header) == MessageId::None &&
+                       header.creationStamp == CubeCreationStamp(cube);
+    if (isOwn || userAgrees({MessageId::CubeOfOtherModelReplaced, path}, cube, Answer::Cancel)) return MessageId::None;
+    return fail(MessageId::Cancelled);
+}
+
 }  // namespace
 
 Outcome ReserveCubeOutputFile(Ref<CubeDefinition> cube, bool force) {
@@ -248,6 +261,7 @@ Outcome ReserveCubeOutputFile(Ref<CubeDefinition> cube, bool force) {
     }
     std::error_code ignored;
     std::filesystem::create_directories(std::filesystem::path(path).parent_path(), ignored);
+    TRY(mayReplace(cube, path));
     session().error = MessageId::None;
     if (reserve(entry, path)) return mayBeginAnew(cube, path);
     if (session().error != MessageId::None) return session().error;

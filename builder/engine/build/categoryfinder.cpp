@@ -8,8 +8,11 @@
 #include "builder/engine/session/batchlog.h"
 #include "builder/engine/session/paths.h"
 #include "platform/result.h"
+#include "platform/text/text.h"
 
 namespace engine {
+
+constexpr std::size_t MostBytesOfCharacter = 4;
 
 using Fate = CategoryFinder::Fate;
 
@@ -190,6 +193,10 @@ CategoryFinder::Value CategoryFinder::read(const FedPath& path, const FedLevel& 
         return value;
     }
     value.text = textIn(fed.source, place);
+    if (isCut(fed.source, place, value.text)) {
+        value.unreadable = true;
+        findings_.odd.add(fed.source.column, MessageId::LongValues, findings_.row, value.text);
+    }
     value.blank = value.text.empty();
     if (value.blank) value.text = LevelGetBlankSubstitute(fed.level);
     if (value.text.empty()) value.text = language::LoadStringT(MessageId::BlankSubstitute);
@@ -199,6 +206,13 @@ CategoryFinder::Value CategoryFinder::read(const FedPath& path, const FedLevel& 
 std::string CategoryFinder::textIn(const Text& text, RowPlace place, std::size_t longest) const {
     Status status;
     return trimToLength(text.reader->text(place.row, place.element, status), longest + 1);
+}
+
+// Whether the source's text goes on where a name ends: others that begin like it give the same category.
+bool CategoryFinder::isCut(const Text& text, RowPlace place, const std::string& name) {
+    if (name.size() + MostBytesOfCharacter <= LongestName) return false;
+    Status status;
+    return platform::trim(text.reader->text(place.row, place.element, status)).size() > LongestName;
 }
 
 // What the row's value names below the category of the level above.

@@ -86,7 +86,7 @@ class CategoryFinder {
         bool isDate = false;
         bool blank = false;
         bool catchAll = false;    // a date without a place of its own
-        bool unreadable = false;  // a text that is no date
+        bool unreadable = false;  // a text that is no date, or more than a name can hold
     };
 
     Text text(Ref<Level> level, AssociationRole role) const;
@@ -112,10 +112,12 @@ class CategoryFinder {
     Fate fail(Outcome error);
 
     Ref<Category> holder(const FedPath& path, Ref<Category> parent, Ref<Level> level, bool create);
-    Ref<Category> makeOrphanage(Ref<Category> parent, Ref<Level> level);
+    Ref<Category> makeOrphanage(const FedPath& path, Ref<Category> parent, Ref<Level> level);
+    Ref<Category> shareOrphanage(const FedPath& path, Ref<Category> parent, Ref<Category> orphanage);
     Outcome moveTo(const FedPath& path, Ref<Category> parent, Ref<Category> category);
 
     void refresh(const FedLevel& level, RowPlace place, Ref<Category> category, bool made);
+    static bool isCut(const Text& text, RowPlace place, const std::string& name);
     std::string textIn(const Text& text, RowPlace place, std::size_t longest = LongestName) const;
 
     Ref<Query> query_;

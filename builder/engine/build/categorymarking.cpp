@@ -1,8 +1,11 @@
 #include "builder/engine/build/categorymarking.h"
 
+#include <utility>
+#include <vector>
+
 #include "builder/engine/dimension/special.h"
 #include "builder/engine/dimension/timedimension.h"
-#include "builder/engine/dimension/tree.h"
+#include "builder/engine/dimension/treeedit.h"
 #include "builder/engine/dimension/view.h"
 #include "builder/engine/model/userclass.h"
 #include "builder/engine/session/message.h"
@@ -32,8 +35,9 @@ bool mark(Ref<Category> category) {
     return used;
 }
 
-// A user class sees the orphanage, so it stays.
+// A user class sees the orphanage, or a view begins with it, so it stays.
 bool isSeen(Ref<Category> orphanage) {
+    if (orphanage->flags.apex) return true;
     for (Ref<View> view; (view = DimensionNextView(orphanage->dimension, view));)
         if (ViewUser(view) && ViewCategoryStatus(view, orphanage) != ViewStatus::Suppressed) return true;
     return false;
@@ -66,22 +70,33 @@ Outcome markUse(CategoryNumbers& categories) {
     return MessageId::None;
 }
 
+namespace {
+
+bool isCategoryOfMember(Ref<Category> category, Ref<CubeGroup> group) {
+    for (Ref<Cube> cube; (cube = BorgNextCube(group, cube));)
+        if (CubeCategory(cube) == category) return true;
+    return false;
+}
+
+}  // namespace
+
 Outcome removeEmptyOrphanages(Ref<Dimension> dimension) {
     Outcome result = MessageId::None;
-    std::vector<Ref<Category>> empty;
+    std::vector<Ref<Category>> orphanages;
     TreeWalk walk(DimensionRoot(dimension));
     while (const Ref<Category> category = walk.next())
-        if (category->flags.keyOrphanage && CategoryKidCount(category) == 0 && !isSeen(category))
-            empty.push_back(category);
-    const CategoryDeletions together;
-    // Those at the end hang below the ones before them.
-    for (auto category = empty.rbegin(); category != empty.rend(); ++category) {
-        for (Ref<CubeGroup> group; (group = BorgNextBorg(group));)
-            for (Ref<Cube> cube; (cube = BorgNextCube(group, cube));)
-                if (CubeCategory(cube) == *category)
+        if (category->flags.keyOrphanage) orphanages.push_back(category);
+    // One can lie below several others, which are empty when it is gone.
+    for (bool isAnyGone = true; std::exchange(isAnyGone, false);)
+        for (Ref<Category>& category : orphanages) {
+            if (!category || CategoryKidCount(category) != 0 || isSeen(category)) continue;
+            for (Ref<CubeGroup> group; (group = BorgNextBorg(group));)
+                if (isCategoryOfMember(category, group))
                     result = {MessageId::GroupHasKeyOrphanageCubes, CubyGetName(group)};
-        TRY(CategoryDelete(*category));
-    }
+            // Nobody is asked: the build made it, and no row lies there.
+            TRY(erase(std::exchange(category, {})));
+            isAnyGone = true;
+        }
     return result;
 }
 

@@ -183,6 +183,7 @@ Outcome CubePlan::make(Ref<CubeDefinition> cube, BuildCategories& categories) {
         const MeasureInclusion inclusion = SubsetMeasureInclude(scope, measure);
         if (inclusion == MeasureInclusion::No || MeasureIsFolder(measure)) continue;
         foldsPeriods |= MeasureTimeRollup(measure) > TimeRollup::Default;
+        calculatesRows_ |= MeasureIsCalculated(measure) && MeasureTiming(measure) == Timing::BeforeRollup;
         addMeasure(measure, inclusion);
         if (measure->averageCompanion) addCompanion(measure);
     }
@@ -190,7 +191,10 @@ Outcome CubePlan::make(Ref<CubeDefinition> cube, BuildCategories& categories) {
         const Ref<Dimension> its = dimension.categories->dimension();
         // Hidden leaves would be periods of their own, in everybody's averages.
         const bool keepsPeriods = foldsPeriods && DimensionTime(its);
-        if (keepsPeriods) dimension.classes.clear();
+        if (keepsPeriods) {
+            dimension.foldsClosed = !dimension.classes.empty();
+            dimension.classes.clear();
+        }
         for (const MeasurePlan& plan : measures_)
             if (const Ref<Level> level = MeasureCategoryCountLevel(plan.measure);
                 level && level->dimension == its && !keepsPeriods)
@@ -303,6 +307,12 @@ Outcome CubePlan::eachRow(std::byte* cell, const Row& row) const {
         average.value(plan.weight) = weight;
         TRY(row(own.data()));
         average.value(plan.slot) = average.value(plan.weight) = others.value(plan.slot) = NoValue;
+        if (calculatesRows_) {
+            average.value(plan.weight) = -weight;
+            TRY(row(own.data()));
+            average.value(plan.weight) = NoValue;
+            continue;
+        }
         double& left = others.value(plan.weight);
         left = (std::isnan(left) ? 0 : left) - weight;
     }

@@ -59,6 +59,7 @@ class CubePlan {
         bool rootOnly = false;    // the cube that shows members together has no more of this dimension
         MemberScope member{};     // of a member in its group's main dimension
         std::vector<ClassView> classes{};
+        bool foldsClosed = false;  // rows of hidden periods can't be told from others above them, whoever may see them
         std::vector<Ref<Level>> counted{};  // whose categories some measure counts
         // By number: where a category lies in the cube, DroppedRow, or NoCategory while that isn't known.
         std::vector<CategoryNumber> places{};
@@ -114,7 +115,8 @@ class CubePlan {
     void weighCell(const RecordView& cell) const;
     bool weighsCells() const { return !weighted_.empty(); }  // else each cell is the row that the cube gets for it
     // Calls row(record) for each row that the cube gets for a cell: mostly the cell itself. Where a measure has not the
-    // sum that weighs an average, the average goes into a row with its own weight, and the rest into another.
+    // sum that weighs an average, the average goes into a row with its own weight, and the rest into another. What is
+    // calculated for each row needs the whole sum beside the other values: then a third row takes the weight back.
     using Row = std::function<Outcome(std::byte* record)>;
     Outcome eachRow(std::byte* cell, const Row& row) const;
 
@@ -136,7 +138,7 @@ class CubePlan {
     bool isWeighed(const MeasurePlan& plan, const RecordView& cell) const;
 
     Ref<CubeDefinition> cube_;
-    bool isGroup_ = false;
+    bool isGroup_ = false, calculatesRows_ = false;
     std::deque<DimensionPlan> dimensions_;
     std::vector<MeasurePlan> measures_;
     std::vector<std::size_t> weighted_;  // averages with a measure as their weight

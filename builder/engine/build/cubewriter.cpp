@@ -11,6 +11,7 @@
 #include "builder/engine/model/application.h"
 #include "builder/engine/model/cubeedit.h"
 #include "builder/engine/model/directory.h"
+#include "builder/engine/model/pendingprocess.h"
 #include "builder/engine/model/services.h"
 #include "builder/engine/session/engine.h"
 #include "builder/engine/session/filelock.h"
@@ -377,9 +378,9 @@ Outcome CubeWriter::finish(CubeStatus state) {
     QmdsCubeStatus status{};
     if (!file_.status(status)) return failure();
     status.clientStamp = ApplicationClientStamp();
-    // Several builds may end within a second. Two with the same stamp would look like one, and add their rows twice.
+    const Ref<PendingCube> noted = cube ? sideRecordOf<PendingCube>(cube->id) : Ref<PendingCube>();
     const std::uint32_t stampBefore = std::max(status.creationStamp, cube ? CubeCreationStamp(cube) : 0);
-    status.creationStamp = std::max(GetNewId(), stampBefore + 1);
+    status.creationStamp = noted && noted->stamp > stampBefore ? noted->stamp : stampAfter(stampBefore);
     status.mainDimension = ObjectUniqueId(BorgMainDim(definition));
     status.state = static_cast<std::uint16_t>(state);
     if (cube) status.cycle = ApplicationCycle();
@@ -395,12 +396,21 @@ Outcome CubeWriter::finish(CubeStatus state) {
 
     forgetPreviousPassword(definition);
     if (!cube) return MessageId::None;
-    Cube& fields = edit(cube);
-    fields.creationStamp = status.creationStamp;
-    fields.takenCycle = status.cycle;
-    ApplicationSetCycle(status.cycle + 1);
+    noteWritten(cube, status.creationStamp);
     if (CubyGetSpecifiedFileName(cube).empty()) setTag(edit(cube).specifiedFileName, fileNameOf(path_));
     return MessageId::None;
+}
+
+// Several builds may end within a second. Two with the same stamp would look like one, and add their rows twice.
+std::uint32_t CubeWriter::stampAfter(std::uint32_t stamp) {
+    return std::max(GetNewId(), stamp + 1);
+}
+
+void CubeWriter::noteWritten(Ref<Cube> cube, std::uint32_t stamp) {
+    Cube& fields = edit(cube);
+    fields.creationStamp = stamp;
+    fields.takenCycle = ApplicationCycle();
+    ApplicationSetCycle(fields.takenCycle + 1);
 }
 
 }  // namespace engine

@@ -36,6 +36,11 @@ class CubeWriter : public CellSink {
 
     bool isNew() const { return file_.isNew(); }
 
+    // The stamp of a build that follows another one.
+    static std::uint32_t stampAfter(std::uint32_t stamp);
+    // The model knows the file of this stamp for the cube's own, with all changes up to now.
+    static void noteWritten(Ref<Cube> cube, std::uint32_t stamp);
+
   private:
     Outcome create(const TargetCube::Place& place);
     Outcome alter(const TargetCube::Place& place);

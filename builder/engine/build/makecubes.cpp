@@ -13,9 +13,12 @@
 #include "builder/engine/build/recordtrace.h"
 #include "builder/engine/dimension/special.h"
 #include "builder/engine/dimension/tree.h"
+#include "builder/engine/model/application.h"
 #include "builder/engine/model/pendingprocess.h"
+#include "builder/engine/model/services.h"
 #include "builder/engine/session/buildlog.h"
 #include "builder/engine/session/message.h"
+#include "builder/engine/session/modelfiles.h"
 #include "builder/engine/session/paths.h"
 #include "builder/engine/session/progress.h"
 #include "builder/engine/sources/datasource.h"
@@ -76,16 +79,31 @@ bool isNeverFilled(Ref<Measure> measure) {
     return true;
 }
 
-// No source gave a row: a cube that is there stays as it is. Of a group not every category has rows.
-Outcome tellOfNoRows(const CubePlan& plan) {
+// When no source gave a row, a cube that is there stays as it is. Where rows came and it shows none of them, only one
+// that keeps its rows is still right. Of a group not every category has rows.
+Outcome leaveWithoutRows(const CubeWork& work) {
+    const CubePlan& plan = work.plan;
     const Ref<CubeDefinition> cube = plan.cube();
     const Ref<Cube> member = as<Cube>(cube);
     logLine(MessageId::LogCubeDataEnd, CubeGetOutputName(cube), SourceLabel, std::int64_t{0});
     if (const Ref<Measure> measure = measureWithoutColumn(plan))
         return fail(MessageId::MeasureWithoutColumn, MeasureGetName(measure), CubyGetName(cube));
-    if ((member && member->group) || std::filesystem::exists(CubeGetOutputName(cube))) return MessageId::None;
-    Message_PutMessage({MessageId::CubeWithoutCategories, CubyGetName(cube)}, cube);
-    return MessageId::None;
+    if ((member && member->group) || isUpdatedInPlace(cube)) return MessageId::None;
+    if (work.rows != 0) return fail(MessageId::RowsOutsideCube, CubyGetName(cube), work.rows);
+    if (std::filesystem::exists(CubeGetOutputName(cube))) return MessageId::None;
+    return fail(MessageId::CubeWithoutCategories, CubyGetName(cube));
+}
+
+// A build that was killed had added the rows, and this one goes on with its model.
+bool keepsRowsOfKilledBuild(Ref<Cube> cube) {
+    const Ref<PendingCube> pending = cube ? sideRecordOf<PendingCube>(cube->id) : Ref<PendingCube>();
+    CubeFileHeader header;
+    if (!pending || cubeServices().readHeader(cube, CubeGetOutputName(cube), header) != MessageId::None ||
+        header.creationStamp != pending->stamp || !userAgrees({MessageId::CubeHasNewRows, CubyGetName(cube)}, cube))
+        return false;
+    CubeWriter::noteWritten(cube, header.creationStamp);
+    CubeSetStatus(cube, CubeStatus::Ok);
+    return true;
 }
 
 void sortRecords(WorkSet& records, const LeadingKey& leading) {
@@ -100,14 +118,33 @@ void sortRecords(WorkSet& records, const LeadingKey& leading) {
 }  // namespace
 
 Outcome Build::makeAll() {
+    for (CubeWork& work : state_.cubes) work.isWritten = keepsRowsOfKilledBuild(as<Cube>(work.plan.cube()));
     TRY(BuildListReserveAll(false));
+    TRY(noteStamps());
     for (CubeWork& work : state_.cubes) {
+        if (work.isWritten) continue;
         if (isStopped()) return fail(MessageId::Cancelled);
         const Ref<Cube> cube = as<Cube>(work.plan.cube());
         TRY(cube ? tryToMake(work, cube) : makeGroup(work));
         work.records->clear();
     }
     return fetchMetadata();
+}
+
+// Whoever goes on after a kill must find in the model which cubes have their new rows already, and the categories under
+// which these lie.
+Outcome Build::noteStamps() {
+    bool isNoted = false;
+    for (const CubeWork& work : state_.cubes) {
+        const Ref<Cube> cube = as<Cube>(work.plan.cube());
+        if (!cube || work.isWritten || !CubeGetIncrUpdate(cube)) continue;
+        edit(makeSideRecord<PendingCube>(cube->id)).stamp = CubeWriter::stampAfter(CubeCreationStamp(cube));
+        isNoted = true;
+    }
+    if (!isNoted) return MessageId::None;
+    TRY(Checkpoint());
+    ForgetCheckpoint();  // a step back leads to before the build
+    return MessageId::None;
 }
 
 // With the preference, the data server prepares what clients ask when they open a cube.
@@ -158,7 +195,7 @@ void Build::tellOfEmptyMeasures(const CubePlan& plan) {
 }
 
 Outcome Build::make(CubeWork& work) {
-    if (work.records->size() == 0) return tellOfNoRows(work.plan);
+    if (work.records->size() == 0) return leaveWithoutRows(work);
     tellOfEmptyMeasures(work.plan);
     TRY(includeSpecials(work.plan));
     if (CubyMultiProcess(work.plan.cube())) return load(work);

@@ -160,7 +160,7 @@ bool MetadataWriter::writeMeasure(const CubePlan::MeasurePlan& plan) {
     return std::ranges::all_of(classes_, [&](const Class& one) {
         // What is only needed by another measure stays hidden from the class.
         const bool visible = SubsetMeasureInclude(one.user->scope, measure) == MeasureInclusion::Yes;
-        return (visible && file_.isNew()) || file_.setAccess(one.user->id, ObjectKind::Measure, id, visible);
+        return (visible && file_.isNew()) || file_.setAccess(one.id, ObjectKind::Measure, id, visible);
     });
 }
 
@@ -196,7 +196,7 @@ bool MetadataWriter::writeAllocations() {
             if (!MeasureIsRegular(plan.measure)) continue;  // what is counted arrives at all levels
             AllocationType type = CategoryAllocationType(category, plan.measure);
             Ref<Measure> by = CategoryAllocationAlloMeasure(category, plan.measure);
-            if (type == AllocationType::Default && category->kind == CategoryKind::Parent &&
+            if (type == AllocationType::Default && category->level && category->kind != CategoryKind::Leaf &&
                 LevelAllocationType(category->level, plan.measure) > AllocationType::None) {
                 type = LevelAllocationType(category->level, plan.measure);
                 by = LevelAllocationAlloMeasure(category->level, plan.measure);

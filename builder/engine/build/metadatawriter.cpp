@@ -12,7 +12,7 @@
 #include "builder/engine/model/application.h"
 #include "builder/engine/model/association.h"
 #include "builder/engine/model/userclass.h"
-#include "builder/engine/session/session.h"
+#include "builder/engine/session/message.h"
 #include "dataserver/util/configuration.h"
 
 namespace engine {
@@ -21,12 +21,36 @@ namespace {
 using qmds::ObjectKind;
 using qmds::TextKind;
 
+// Readers are known by their classes in the security directory. Classes that the directory doesn't have keep the
+// model's own ids, for the builder alone.
+QmdsId idOf(Ref<UserClass> user) {
+    return user->directoryClass != 0 ? user->directoryClass : user->id;
+}
+
 // A transient category of a relative time can come back under another id.
 bool replaceOld(TargetCube& file, Ref<Category> category) {
     if (file.isNew() || !SpecialIsTransient(category)) return true;
     QmdsCategory old{};
     return !file.findCategory(category->dimension->id, CategoryGetCode(category), old) || old.id == category->id ||
            file.removeCategory(old.id);
+}
+
+// Whether hidden categories below one, whose rows lie at it, are closed to a class.
+bool holdsClosed(const CubePlan::DimensionPlan& plan, Ref<Category> category, const ClassView& view) {
+    if (!category->part) return false;
+    for (Ref<CategoryLink> link : childrenOf.of(category->part)) {
+        const Ref<Category> child = link->child;
+        if (child->kind == CategoryKind::Special) continue;
+        const bool isHere = child->kind == CategoryKind::Drill || plan.placeOf(child) == CubePlace::WithParent;
+        if (isHere && (view.leavesOut(child) || holdsClosed(plan, child, view))) return true;
+    }
+    return false;
+}
+
+// Whether a calculated category of the cube needs it.
+bool isOperand(const CubePlan::DimensionPlan& plan, Ref<Category> category) {
+    const Ref<Category> calculated = category->flags.hasSideData ? CategoryRefCalcCat(category) : Ref<Category>();
+    return calculated && plan.placeOf(calculated) == CubePlace::Written;
 }
 
 std::string columnOf(Ref<Level> level, AssociationRole role) {
@@ -64,7 +88,7 @@ bool MetadataWriter::write() {
         if (!writeDimension(dimension)) return false;
     if (!writeMeasureDimension() || !writeAllocations() || !writeCurrencies()) return false;
     for (Class& one : classes_)
-        if (!file_.setFilters(one.user->id, one.excluded)) return false;
+        if (!file_.setFilters(one.id, one.excluded)) return false;
     if (file_.isNew()) return true;
     for (const CubePlan::DimensionPlan& dimension : plan_.dimensions())
         if (!file_.moveDimensionToEnd(dimension.categories->dimension()->id)) return false;
@@ -75,12 +99,12 @@ bool MetadataWriter::write() {
 
 bool MetadataWriter::writeClasses() {
     if (!addsNew_) return true;
-    for (const Ref<UserClass> user : userClassesOf(plan_.cube())) classes_.push_back({user, {}, {}});
+    for (const Ref<UserClass> user : userClassesOf(plan_.cube())) classes_.push_back({user, idOf(user), {}, {}, {}});
     for (const QmdsId old : file_.classes())
-        if (std::ranges::none_of(classes_, [old](const Class& one) { return one.user->id == old; }) &&
+        if (std::ranges::none_of(classes_, [old](const Class& one) { return one.id == old; }) &&
             !file_.removeClass(old))
             return false;
-    return std::ranges::all_of(classes_, [this](const Class& one) { return file_.putClass(one.user->id); });
+    return std::ranges::all_of(classes_, [this](const Class& one) { return file_.putClass(one.id); });
 }
 
 bool MetadataWriter::writeCategoryAccess(const Member& member) {
@@ -94,14 +118,17 @@ bool MetadataWriter::writeCategoryAccess(const Member& member) {
     for (Class& one : classes_) {
         if (one.view->index == 0) continue;
         const ViewStatus status = CategoryViewStatus(category, one.view->index);
+        const bool isMixed = one.mixed.contains(category.number);
         const bool visible =
-            status == ViewStatus::Shown || status == ViewStatus::Apex || status == ViewStatus::Summarized;
+            (status == ViewStatus::Shown || status == ViewStatus::Apex || status == ViewStatus::Summarized) && !isMixed;
         // A class that was never denied anything needs no grant.
-        if ((!visible || !file_.isNew()) && !file_.setAccess(one.user->id, ObjectKind::Category, category->id, visible))
+        if ((!visible || !file_.isNew()) && !file_.setAccess(one.id, ObjectKind::Category, category->id, visible))
             return false;
         // Its rows go with those of the category above when that is left out, too.
-        if (one.view->leavesOut(category) && !(parent && one.view->leavesOut(parent)))
-            one.excluded.push_back(category->id);
+        const auto leavesOut = [&one](Ref<Category> at) {
+            return one.view->leavesOut(at) || one.mixed.contains(at.number);
+        };
+        if (leavesOut(category) && !(parent && leavesOut(parent))) one.excluded.push_back(category->id);
     }
     return true;
 }
@@ -125,14 +152,15 @@ bool MetadataWriter::writeDimension(const CubePlan::DimensionPlan& plan) {
         const Ref<View> view = SubsetView(one.user->scope, dimension);
         one.view.emplace(one.user, dimension);
         const bool visible = !view || ViewType(view) != ViewKind::OmitDimension;
-        if ((!visible || !file_.isNew()) && !file_.setAccess(one.user->id, ObjectKind::Dimension, id, visible))
-            return false;
+        if ((!visible || !file_.isNew()) && !file_.setAccess(one.id, ObjectKind::Dimension, id, visible)) return false;
     }
     members_.clear();
     places_.clear();
     hidden_.clear();
     add(plan.root, {}, false);
     if (!plan.rootOnly) collect(plan, plan.root, plan.root, false);
+    leaveOutUncomputable();
+    if (plan.foldsClosed) findMixed(plan);
     if (!addsNew_)
         std::erase_if(members_, [this](const Member& member) { return !file_.hasCategory(member.category->id); });
     if (error_ = checkChildren(); error_ != MessageId::None) return false;
@@ -199,10 +227,42 @@ void MetadataWriter::collect(const CubePlan::DimensionPlan& plan, Ref<Category> 
         const bool holds = members_.size() > before + 1 ||
                            (category->kind == CategoryKind::Special && CategoryKidCount(category) != 0);
         // What has rows from earlier builds stays, in its place among the others; a group's members may have such rows.
-        if (holds || isInUse(category) || plan_.isGroup() || file_.hasCategory(category->id)) continue;
+        if (holds || isInUse(category) || isOperand(plan, category) || plan_.isGroup() ||
+            file_.hasCategory(category->id))
+            continue;
         members_.pop_back();
         places_.erase(category.number);
     }
+}
+
+// A calculation can't do without what the cube's view leaves out.
+void MetadataWriter::leaveOutUncomputable() {
+    const auto lacksOperand = [this](const Member& member) {
+        Ref<Category> missing;
+        if (member.category->flags.calculated)
+            anyOperand(CategoryExpVal(member.category), [&](Ref<Object> operand) {
+                const Ref<Category> category = as<Category>(operand);
+                if (category && !places_.contains(category.number)) missing = category;
+                return bool(missing);
+            });
+        if (missing)
+            Message_PutMessage({MessageId::SuppressedCategoryInCalculation, CategoryGetLabelOrCode(missing),
+                                CategoryGetLabelOrCode(member.category)},
+                               missing);
+        return bool(missing);
+    };
+    while (std::erase_if(members_, lacksOperand) != 0) {
+        places_.clear();
+        for (std::size_t i = 0; i < members_.size(); ++i) places_.emplace(members_[i].category.number, i);
+    }
+}
+
+// Where nothing parts the rows that a class may see from others, it gets neither.
+void MetadataWriter::findMixed(const CubePlan::DimensionPlan& plan) {
+    for (Class& one : classes_)
+        for (const Member& member : members_)
+            if (one.view->index != 0 && holdsClosed(plan, member.category, *one.view))
+                one.mixed.insert(member.category.number);
 }
 
 Outcome MetadataWriter::checkChildren() const {

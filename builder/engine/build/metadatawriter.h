@@ -43,8 +43,10 @@ class MetadataWriter {
     };
     struct Class {  // of users
         Ref<UserClass> user;
+        QmdsId id;                      // in the cube
         std::optional<ClassView> view;  // of the dimension in hand
         std::vector<QmdsId> excluded;
+        std::unordered_set<Number> mixed;  // categories whose rows can't be told from some that the class may not see
     };
 
     bool writeClasses();
@@ -52,6 +54,8 @@ class MetadataWriter {
     bool writeLevel(Ref<Level> level);
     void collect(const CubePlan::DimensionPlan& dimension, Ref<Category> above, Ref<Category> parent, bool alternate);
     bool add(Ref<Category> category, Ref<Category> parent, bool alternate);
+    void leaveOutUncomputable();
+    void findMixed(const CubePlan::DimensionPlan& dimension);
     Outcome checkChildren() const;
     bool writeCategory(const Member& member);
     void findPeriods();

@@ -38,18 +38,33 @@ Ref<Category> CategoryFinder::holder(const FedPath& path, Ref<Category> parent, 
     Ref<Level> between = DrillNextLevel(path.drillPath, parent->level);
     for (; between && between != level; between = DrillNextLevel(path.drillPath, between)) {
         Ref<Category> orphanage = ParentGetKeyOrphanage(parent);
-        if (!orphanage && create) orphanage = makeOrphanage(parent, between);
+        if (!orphanage && create) orphanage = makeOrphanage(path, parent, between);
         if (!orphanage) return {};
         parent = orphanage;
     }
     return parent;
 }
 
-Ref<Category> CategoryFinder::makeOrphanage(Ref<Category> parent, Ref<Level> level) {
+// Where drill paths meet, what lacks a parent on both of them has one orphanage below the two.
+Ref<Category> CategoryFinder::shareOrphanage(const FedPath& path, Ref<Category> parent, Ref<Category> orphanage) {
+    if (!orphanage->flags.keyOrphanage || linkOn(orphanage, path.drillPath)) return {};
+    if (const Outcome error = ParentLinkCategory(parent, orphanage); error != MessageId::None) {
+        fail(error);
+        return {};
+    }
+    ParentSetKeyOrphanage(parent, orphanage);
+    return orphanage;
+}
+
+Ref<Category> CategoryFinder::makeOrphanage(const FedPath& path, Ref<Category> parent, Ref<Level> level) {
     std::string name = parent->kind == CategoryKind::Drill || level->unique ? CategoryGetLabelOrCode(parent)
                                                                             : CategoryGetKeyName(parent);
     if (parent->kind == CategoryKind::Drill) name = CategoryGetLabelOrCode(CategoryRoot(parent));
     if (!parent->flags.keyOrphanage) name = Message(MessageId::OrphansOf, name).text;
+    if (const Ref<Category> other = level->unique ? findInUniqueLevel(level, name) : Ref<Category>()) {
+        if (const Ref<Category> shared = shareOrphanage(path, parent, other)) return shared;
+        name = Message(MessageId::OrphansOf, CategoryGetCode(parent)).text;  // two have the same label
+    }
     const Ref<Category> made = makeCategory({parent, level}, name, name);
     if (!made) {
         fail(session().error);

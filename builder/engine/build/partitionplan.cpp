@@ -71,7 +71,12 @@ Heads headsOf(CubePlan::DimensionPlan& dimension, const IsHead& isHead) {
     for (CategoryNumber number = 1; number < heads.size(); ++number) {
         Ref<Category> head;
         for (Ref<Category> at = categories[number]; at && at != dimension.root; at = CategoryMom(at)) {
-            if (at->kind == CategoryKind::Drill || above.contains(at.number)) break;
+            if (above.contains(at.number)) break;
+            // What lies below the top of a subdimension goes with it: rows can lie at the top itself.
+            if (at->kind == CategoryKind::Drill) {
+                if (CategoryMom(at)->level) continue;
+                break;
+            }
             if (dimension.placeOf(at) == CubePlace::Written) head = at;
             // Further up, a head would take the rows away from other drill paths.
             if (isHead(at) || dimension.countsBeside(at)) break;
@@ -138,7 +143,13 @@ class Planner {
             different.insert(heads[number]);
         }
         count = different.size();
-        return true;
+        // Partitions may not overlap.
+        CategoryNumbers& categories = *plan_.dimensions()[dimension].categories;
+        return std::ranges::none_of(different, [&](CategoryNumber head) {
+            Ref<Category> at = CategoryMom(categories[head]);
+            while (at && !different.contains(categories.numberOf(at))) at = CategoryMom(at);
+            return bool(at);
+        });
     }
 
     static bool hasManualPartitions() {

@@ -138,6 +138,7 @@ Outcome SourcePass::readBlock(std::size_t records) {
         return feed != measures_.end() ? &feed->values : nullptr;
     };
     for (CubeWork* cube : cubes_) {
+        cube->rows += rows;
         BlockRecords(cube->plan, *places_, valuesOf).addTo(*cube->records);
         if (cube->records->error() != MessageId::None) return cube->records->error();
     }

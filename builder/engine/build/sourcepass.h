@@ -17,6 +17,8 @@ namespace engine {
 struct CubeWork {
     CubePlan plan;
     std::optional<WorkSet> records;
+    std::uint64_t rows = 0;  // of its sources, whether or not it shows them
+    bool isWritten = false;  // by a build that was killed later
 };
 
 // What all passes of a build share.

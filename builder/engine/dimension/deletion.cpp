@@ -14,6 +14,12 @@
 namespace engine {
 namespace {
 
+// The parent that knows it for its key orphanage makes another one when it needs one.
+void leaveParentsAsOrphanage(Ref<Category> category) {
+    for (Ref<CategoryLink> link : parentsOf.of(category))
+        if (ParentGetKeyOrphanage(link->parent) == category) ParentRemoveKeyOrphanage(link->parent);
+}
+
 // One action of the user, which may delete many categories.
 struct Action {
     int depth = 0;
@@ -94,6 +100,7 @@ Outcome releaseOthers(Ref<Category> category) {
     if (dimension->defaultCategory == category->id) edit(dimension).defaultCategory = 0;
     if (category->flags.orphanage || category->flags.keyOrphanage)
         for (Ref<CategoryLink> link : parentsOf.of(category)) ParentMarkOrphanage(link->parent, category, false);
+    if (category->flags.keyOrphanage) leaveParentsAsOrphanage(category);
     if (category->flags.shareTarget) endShares(category);
     if (category->flags.apex) TRY(moveApexes(category));
     if (category->level && !modelCubes.empty(session().application)) TRY(deleteCubesOn(category));

@@ -30,10 +30,29 @@ const FamilyRow levels{{
                              Ref<Association> column) { levelAssociationChanged(as<Level>(owner), column); },
 }};
 
+bool isOrphanageOf(Ref<Object> orphans, ObjectId parent) {
+    const Ref<Category> orphanage = as<Category>(orphans);
+    if (!orphanage || !orphanage->flags.keyOrphanage) return false;
+    for (Ref<CategoryLink> link : parentsOf.of(orphanage))
+        if (link->parent->id == parent) return true;
+    return false;
+}
+
+// Older programs deleted key orphanages and left the notes of them. Their places can have other records by now.
+Outcome dropNotesOfLostOrphanages() {
+    std::vector<ObjectId> parents;
+    recordstore::forEach<OrphanReference>([&parents](Ref<OrphanReference> note) {
+        if (!isOrphanageOf(note->orphans, note->object)) parents.push_back(note->object);
+    });
+    for (const ObjectId parent : parents) dropSideRecord<OrphanReference>(parent);
+    return MessageId::None;
+}
+
 const FamilyRow categories{{
     .types = {ObjectType::Category},
     .name = [](Ref<Object> object) { return CategoryGetLabelOrCode(as<Category>(object)); },
     .setName = [](Ref<Object> object, std::string_view name) { CategorySetLabel(as<Category>(object), name); },
+    .afterLoad = dropNotesOfLostOrphanages,
 }};
 
 const FamilyRow views{{

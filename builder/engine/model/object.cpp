@@ -5,6 +5,7 @@
 #include "builder/engine/expr/expression.h"
 #include "builder/engine/model/columnname.h"
 #include "builder/engine/model/fields.h"
+#include "builder/engine/model/pendingprocess.h"
 #include "builder/engine/session/batchlog.h"
 #include "builder/engine/session/family.h"
 #include "platform/text/text.h"
@@ -72,8 +73,8 @@ std::string NormalizeName(std::string_view text) {
         const auto message = language::Message(MessageId::LongTextTruncated);
         BatchLogFile_LogMessage(message.text, 4);
     }
-    while (!text.empty() && text.back() == ' ') text.remove_suffix(1);
-    return std::string(text);
+    // Scripts read names from files, with the ends of their lines.
+    return std::string(text.substr(0, text.find_last_not_of(" \r\n") + 1));
 }
 
 std::string ReplaceDoublequotes(std::string_view text) {
@@ -182,6 +183,7 @@ void deleteObject(Ref<Object> object) {
         dropSideRecord<ObjectTag>(id);
         dropSideRecord<Share>(id);
         dropSideRecord<OrphanReference>(id);
+        dropSideRecord<PendingCube>(id);
         dropItemOf(id);
         for (Ref<DrillThroughLimit> limit : modelDrillThroughLimits.of(root())) {
             if (limit->object != id) continue;

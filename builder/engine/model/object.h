@@ -113,6 +113,7 @@ struct Partition : SideRecord {
 };
 struct OrphanReference : SideRecord {
     Ref<Object> orphans;
+    static constexpr std::string_view DanglingFields[] = {"orphans"};  // older programs deleted them without a word
     RECORD(OrphanReference, SideRecord, orphans)
 };
 

@@ -1,5 +1,7 @@
 #include "builder/engine/model/pendingprocess.h"
 
+#include <vector>
+
 #include "builder/engine/session/buildlog.h"
 #include "builder/engine/session/progress.h"
 #include "builder/engine/session/session.h"
@@ -30,8 +32,15 @@ bool ActCheckPendingProcess(Ref<Application>) {
     return process && (process->event || process->workPath || process->step != 0);
 }
 
-void ActCleanPendingProcess() {
+void endPendingProcess() {
     session().restart = false;
+}
+
+void ActCleanPendingProcess() {
+    endPendingProcess();
+    std::vector<ObjectId> cubes;
+    recordstore::forEach<PendingCube>([&cubes](Ref<PendingCube> cube) { cubes.push_back(cube->object); });
+    for (const ObjectId cube : cubes) dropSideRecord<PendingCube>(cube);
     if (!ActCheckPendingProcess()) return;
     PendingProcess& process = change();
     setTag(process.event, Tag());

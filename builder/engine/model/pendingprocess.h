@@ -19,9 +19,18 @@ struct PendingProcess {
     ROOT_RECORD(PendingProcess, event, workPath, step, clientEvent, serverEvent)
 };
 
+// Of a cube that keeps its rows from build to build: the stamp that its file has once this build has added the new
+// ones. Whoever resumes the model after a crash sees by it that the cube needs them no more.
+struct PendingCube : SideRecord {
+    std::uint32_t stamp = 0;
+    RECORD(PendingCube, SideRecord, stamp)
+};
+
 // Null: the open model.
 bool ActCheckPendingProcess(Ref<Application> model = {});
 void ActCleanPendingProcess();
+// The job is done, but its notes stay until the model is saved.
+void endPendingProcess();
 void ActSetCurrentEvent(std::string_view name);
 void setPendingWorkPath(std::string_view path);
 

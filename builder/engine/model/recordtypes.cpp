@@ -134,6 +134,7 @@ constexpr Row Types[] = {
     {"", registerType<ColumnName>},
     {"", registerType<CategoryNodes>},
     {"", registerType<PendingProcess>},
+    {"", registerType<PendingCube>},
 };
 
 }  // namespace

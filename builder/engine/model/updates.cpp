@@ -151,8 +151,9 @@ Outcome ApplicationCheckIncrementalEx(MessageId message, bool incremental, bool 
         const Message question(message, MessageId::ModelIsIncremental, MessageId::WantToContinue);
         if (Message_PutMessage(question, {}, Answer::Yes) != Answer::Yes) return refused();
         if (incremental) {
-            // Without a user they are built anew: a cube that is out of step would hold wrong figures.
-            const Answer answer = Message_PutMessage(MessageId::MakeCubesNonIncremental, {}, Answer::Yes);
+            // Without a user nothing changes: a cube that is built anew loses the rows of all builds before, and one
+            // that is out of step holds wrong figures.
+            const Answer answer = Message_PutMessage(MessageId::MakeCubesNonIncremental, {}, Answer::Cancel);
             if (answer == Answer::Cancel) return refused();
             if (answer == Answer::Yes) {
                 forEachCube([](Ref<CubeDefinition> cube) {

@@ -121,8 +121,16 @@ void forgetModel() {
     authenticator() = {};
 }
 
+// A model that was saved as the last step of a job has it done.
+bool endSavedJob() {
+    if (!cubeServices().buildPending || !cubeServices().buildPending()) return false;
+    cubeServices().forgetPending();
+    return true;
+}
+
 Outcome nameWorkCopy(const std::string& path) {
-    if (!showPath(path)) return MessageId::None;
+    const bool isChanged = endSavedJob();
+    if (!showPath(path) && !isChanged) return MessageId::None;
     return openFiles().store->commit() ? MessageId::None : fail(MessageId::CannotWriteTemporaryModel);
 }
 
@@ -138,7 +146,7 @@ Outcome importModel(const std::string& path, const ModelLogin& login, const Mode
     }
     if (error == MessageId::None) error = guarded(afterLoad);
     if (error == MessageId::None) error = guarded([&] { return nameWorkCopy(path); });
-    if (error == MessageId::None) session().modelFile = path;  // a text that was read stays free for others
+    if (error == MessageId::None) session().modelFile = path;
     return cleanedUp(error);
 }
 
@@ -249,7 +257,7 @@ Outcome CreateQMDIL(const std::string& path, const ModelLogin& login) {
     return LoadApplication(path, login);
 }
 
-Outcome ModelFileOpenIL(const std::string& path, const ModelLogin& login) {
+Outcome ModelFileOpenIL(const std::string& path, const ModelLogin& login, TextUse use) {
     const std::string full = MakeFullyQualifiedName(path);
     session().modified = false;
     const std::string extension = language::CFileNameString(full).GetExt();
@@ -261,7 +269,11 @@ Outcome ModelFileOpenIL(const std::string& path, const ModelLogin& login) {
     if (!format) format = modelFormat(".mdl");
     if (!format || !format->read) return fail(MessageId::ImportTypeOrSyntaxError, full, 1, extension);
     forgetModel();
-    return importModel(full, login, *format);
+    FileLock lock = use == TextUse::Kept ? FileLock::existing(full) : FileLock();
+    if (use == TextUse::Kept && !lock) return cannotOpen(full);
+    const Outcome error = importModel(full, login, *format);
+    if (error == MessageId::None) openFiles().modelLock = std::move(lock);
+    return error;
 }
 
 void CleanWorkRP() {

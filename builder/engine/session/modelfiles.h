@@ -22,8 +22,10 @@ struct ModelLogin {
 
 // A new, empty model.
 Outcome CreateWorkRP();
+// Whether a text that was read is locked like a model file, or stays free for others.
+enum class TextUse : std::uint8_t { Read, Kept };
 // By the extension: a model file, or a text in one of the registered formats.
-Outcome ModelFileOpenIL(const std::string& path, const ModelLogin& login = {});
+Outcome ModelFileOpenIL(const std::string& path, const ModelLogin& login = {}, TextUse use = TextUse::Read);
 // A model file; an empty path makes a new model.
 Outcome CreateQMDIL(const std::string& path, const ModelLogin& login = {});
 Outcome LoadApplication(const std::string& path, const ModelLogin& login = {});

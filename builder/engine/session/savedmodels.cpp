@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "builder/engine/model/application.h"
+#include "builder/engine/model/services.h"
 #include "builder/engine/session/family.h"
 #include "builder/engine/session/message.h"
 #include "builder/engine/session/modelfiles.h"
@@ -77,6 +78,13 @@ bool commitSaved() {
     return true;
 }
 
+// Nothing is left to do for whoever resumes the model.
+bool endJob() {
+    if (session().restart || !cubeServices().buildPending || !cubeServices().buildPending()) return true;
+    cubeServices().forgetPending();
+    return commitSaved();
+}
+
 // Brings the model back to where it was before a failed save.
 class SavedState {
   public:
@@ -121,7 +129,7 @@ Outcome SaveDocument(const std::string& path) {
         openFiles().modelLock = std::move(lock);
         session().modelFile = path;
         session().modelFileExists = true;
-        return MessageId::None;
+        return endJob() ? MessageId::None : fail(MessageId::CannotWriteTemporaryModel);
     });
 }
 
@@ -148,7 +156,7 @@ Outcome PromptForSavedQMDIL(const std::string& path) {
     return guarded([&]() -> Outcome {
         TRY(format->write(full));
         showPath(full);
-        return commitSaved() ? MessageId::None : fail(MessageId::CannotWriteTemporaryModel);
+        return commitSaved() && endJob() ? MessageId::None : fail(MessageId::CannotWriteTemporaryModel);
     });
 }
 

@@ -97,6 +97,7 @@ void readDrillPath(Reader& reader) {
             joining && joining->fromSource && DrillCanCreate(rootInHand(reader), joining) == MessageId::None;
         const Ref<Level> checked = fits ? joining : Ref<Level>();
         path = reader.made(DrillCreate(reader.newId(subject.head), rootInHand(reader), checked, {}, true));
+        if (!text.labelGiven && text.label.empty()) text.label = text.code;  // not that of the level where it meets
         if (joining != checked || !joining)
             reader.bind(joiningTold, Target::Level, [path](Ref<Object> found) {
                 DrillSetJoiningLevel(path, as<Level>(found));

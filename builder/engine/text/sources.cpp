@@ -103,23 +103,44 @@ void apply(Reader& reader, Ref<Column> column, ColumnText& text, StatementForm f
     });
 }
 
+// The column that a statement is about. Two can have one name in the source, so their own names tell them apart. One
+// that this text has made already would be changed by a second of its name without a word.
+Ref<Column> columnOf(Reader& reader, const Reference& head, const ColumnText& text) {
+    Reference named = head;
+    if (text.named && !text.name.empty()) named.name = text.name;
+    const auto isMade = [&reader](Ref<Column> column) {
+        return reader.madeNames.contains({MessageId::ColumnNameTaken, std::to_string(column->id)});
+    };
+    Ref<Column> column = reader.find<Column>(named, Target::Column);
+    if (column && isMade(column)) {
+        if (column->name.view() == NormalizeName(named.name))
+            reader.refuse(Outcome(MessageId::ColumnNameTaken, named.name));
+        column = {};
+    }
+    if (!column) column = reader.find<Column>(head, Target::Column);
+    return column && !isMade(column) ? column : Ref<Column>();
+}
+
 void readColumn(Reader& reader, StatementForm form) {
     Subject subject{form, reader.reference(), {}};
     if (reader.atText()) subject.head.name += reader.exactText();
     if (reader.take(Keyword::DataSource)) reader.context.query = reader.need<Query>(reader.reference(), Target::Query);
-    if (form != StatementForm::Add) subject.known = reader.find(subject.head, Target::Column);
+    if (form == StatementForm::Update) subject.known = reader.find(subject.head, Target::Column);
     Ref<Column> column = subject.as<Column>();
-    const Ref<Query> query = reader.context.query;
-    if (form == StatementForm::Update ? !column : !column && !query) reader.refuse();
+    if (form == StatementForm::Update && !column) reader.refuse();
     ColumnText text;
     if (form == StatementForm::Update) text = load(column);
     if (!subject.head.name.empty()) text.originalName = subject.head.name;
     if (form != StatementForm::Update && reader.peekKeyword() != Keyword::Origin) reader.syntaxError();
     columnProperties().read(reader, text);
     if (reader.peekKeyword() != Keyword::OrgName) reader.complete();
+    if (form == StatementForm::Plain || form == StatementForm::Make) column = columnOf(reader, subject.head, text);
     if (!column) {
+        const Ref<Query> query = reader.context.query;
+        if (!query) reader.refuse();
         column = reader.made(ColumnCreate(reader.newId(subject.head), query, text.originalName, text.origin));
         ColumnListLink(column);
+        reader.madeNames.insert({MessageId::ColumnNameTaken, std::to_string(column->id)});
     }
     apply(reader, column, text, form);
 }

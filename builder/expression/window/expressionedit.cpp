@@ -57,7 +57,7 @@ OfferDrag::OfferDrag(Offer offered) : offer(std::move(offered)) {
 }
 
 ExpressionEdit::ExpressionEdit(ExpressionLanguage& language, QWidget* parent)
-    : QPlainTextEdit(parent), language_(language), completes_(completesByItself()), help_(*this, language) {
+    : TextEdit(parent), language_(language), completes_(completesByItself()), help_(*this, language) {
     setTabChangesFocus(true);
     connect(this, &QPlainTextEdit::textChanged, this, desktop::guard([this] { readAgain(); }));
     connect(this, &QPlainTextEdit::cursorPositionChanged, this, desktop::guard([this] { follow(); }));
@@ -290,6 +290,7 @@ void ExpressionEdit::dragMoveEvent(QDragMoveEvent* event) {
 }
 
 void ExpressionEdit::insertFromMimeData(const QMimeData* data) {
+    if (!data) return;  // an empty clipboard
     if (const auto* drag = dynamic_cast<const OfferDrag*>(data)) return insert(drag->offer);
     if (const std::vector<LwObject> objects = windows::ObjectDrag::of(*data); !objects.empty()) {
         follow();  // the caret is where they were dropped

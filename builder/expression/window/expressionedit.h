@@ -7,14 +7,14 @@
 #pragma once
 
 #include <QMimeData>
-#include <QPlainTextEdit>
 
 #include "builder/expression/language.h"
 #include "builder/expression/window/typinghelp.h"
+#include "desktop/dialogs/edits.h"
 
 namespace expressions {
 
-class ExpressionEdit : public QPlainTextEdit {
+class ExpressionEdit : public desktop::TextEdit {
     Q_OBJECT
   public:
     // More can't be pasted: nobody calculates with it, and the window would stand still.

@@ -149,6 +149,7 @@ void TypingHelp::showSignature() {
     if (!signature_) {
         signature_ = new QLabel(edit_.window());
         signature_->setObjectName("signature");
+        signature_->setTextFormat(Qt::RichText);
         signature_->setFrameShape(QFrame::StyledPanel);
         signature_->setBackgroundRole(QPalette::Base);
         signature_->setAutoFillBackground(true);

@@ -24,7 +24,7 @@ TEST(Access, ListsGiveTheModelInItsOrder) {
     EXPECT_THAT(names(model.currencies()), ElementsAre("Dollar", "Franken", "Mark"));
 
     const LwDimension products = model.dimensions().find("Products");
-    EXPECT_THAT(names(products.drillDowns()), ElementsAre("By Product", "By Products"));
+    EXPECT_THAT(names(products.drillDowns()), ElementsAre("By colour", "By line"));
     EXPECT_THAT(names(products.levels()), ElementsAre("Line", "Product", "Colour"));
     EXPECT_THAT(names(products.views()), ElementsAre("All Categories", "Omit Dimension", "Only notebooks"));
     EXPECT_THAT(names(products.calculations().find("Growth").sets().find("Some").categories()),

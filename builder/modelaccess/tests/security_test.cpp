@@ -24,7 +24,7 @@ struct Guarded : Sales {
 
 bool sees(const LwUserClass& user, const std::string& path, const char* product) {
     const QmdsConnection cube = openCube(path);
-    EXPECT_EQ(qmdsSetUserClass(cube, nullptr, user.id()), 0);
+    EXPECT_EQ(qmdsSetUserClass(cube, nullptr, user.directoryClass()), 0);
     QmdsDimension products{};
     QmdsCategory found{};
     const bool seen = qmdsFindDimension(cube, "Products", &products) == 0 &&

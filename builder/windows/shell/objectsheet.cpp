@@ -7,6 +7,7 @@
 #include "builder/language/preferences.h"
 #include "builder/windows/shell/builderwindow.h"
 #include "desktop/application.h"
+#include "desktop/dialogs/edits.h"
 #include "desktop/sheets/form.h"
 #include "desktop/text.h"
 
@@ -17,7 +18,7 @@ class DescriptionPage : public desktop::Page {
   public:
     explicit DescriptionPage(std::string& description) : description_(description) {}
     void build() override {
-        auto* text = new QPlainTextEdit(this);
+        auto* text = new desktop::TextEdit(this);
         text->setObjectName("Description");
         text->setTabChangesFocus(true);
         desktop::Form(*this).fill(text);

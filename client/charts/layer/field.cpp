@@ -291,6 +291,7 @@ class Builder {
                   top = static_cast<int>(std::lround(at.y()));
         Label label = texts_.label(text, font, {left, top, left + width, top + height}, node);
         label.tone = tone;
+        label.margin = texts_.px(4);
         if (!label.text.empty() && isFree(label)) labels_.push_back(std::move(label));
     }
 

@@ -236,6 +236,7 @@ GroupLabels beside(const ChartSpec& chart, const Texts& texts, const Lanes& lane
                                       {Element::GroupLabel, None, heading.first, i});
             if (label.text.empty()) continue;
             label.across = formats::Align::Right;
+            label.margin = texts.px(Apart);
             widest = std::max(widest, width);
             end = top + line;
             result.labels.push_back(std::move(label));

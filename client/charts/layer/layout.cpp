@@ -241,7 +241,9 @@ class Arrangement {
         }
         Rect plot{room_.left + left, room_.top, room_.right - right, room_.bottom};
         // The ends of a scale reach beyond the plot by half their height.
-        const int half = left + right > 0 ? (texts_.height(font(TextPart::FirstScale)) + 1) / 2 : 0;
+        const bool hasScale =
+            axis(0).text && height_ >= LeastForScale * line_;  // also where a neighbour has its numbers
+        const int half = hasScale ? (texts_.height(font(TextPart::FirstScale)) + 1) / 2 : 0;
         plot.top += half;
         parts_->lanes = {double(plot.left), double(plot.width()) / chart_.groups};
         GroupLabels names;

@@ -12,7 +12,8 @@ namespace charts {
 
 namespace {
 
-constexpr int Close = 4;  // so close to a line or point the pointer hits it
+constexpr int DenseBelow = 4;  // pixels from one group to the next
+constexpr int Close = 4;       // so close to a line or point the pointer hits it
 
 double distance(QPointF from, QPointF begin, QPointF end) {
     const QPointF way = end - begin;
@@ -30,7 +31,8 @@ class Lines final : public Figures {
           first_(first),
           groups_(chart.groups),
           size_(texts.px(chart.markerSize)),
-          close_(texts.px(Close)) {
+          close_(texts.px(Close)),
+          dense_(texts.px(DenseBelow)) {
         for (int series = first; series < chart.seriesCount(); ++series) {
             Line& line = lines_.emplace_back();
             line.look = chart.series[static_cast<std::size_t>(series) % chart.series.size()];
@@ -43,7 +45,7 @@ class Lines final : public Figures {
             }
             // Markers that touch each other say nothing.
             line.hasMarkers = line.look.marker != Marker::None && plot.lanes.size > size_;
-            line.path = pathOf(line.points);
+            line.stretches = stretchesOf(line.points);
         }
     }
 
@@ -80,7 +82,12 @@ class Lines final : public Figures {
     page::Rect outline(const Node& node) const override {
         const std::size_t line = static_cast<std::size_t>(node.series - first_);
         if (line >= lines_.size()) return {};
-        if (node.element == Element::Line) return around(lines_[line].path.boundingRect());
+        if (node.element == Element::Line) {
+            QRectF bounds;
+            for (const auto& stretch : lines_[line].stretches)
+                bounds |= QPolygonF(QVector<QPointF>(stretch.begin(), stretch.end())).boundingRect();
+            return around(bounds);
+        }
         if (node.element != Element::Figure || node.group < 0 || node.group >= groups_) return {};
         const QPointF& point = lines_[line].points[static_cast<std::size_t>(node.group)];
         return std::isnan(point.y()) ? page::Rect() : around(QRectF(point, QSizeF(0, 0)));
@@ -100,8 +107,8 @@ class Lines final : public Figures {
   private:
     struct Line {
         SeriesLook look;
-        std::vector<QPointF> points;  // Missing as their height: a gap
-        QPainterPath path;
+        std::vector<QPointF> points;                  // Missing as their height: a gap
+        std::vector<std::vector<QPointF>> stretches;  // between gaps
         bool hasMarkers = true;
     };
 
@@ -120,8 +127,8 @@ class Lines final : public Figures {
     }
 
     // Where several groups share a pixel, one stroke from the smallest to the largest is enough.
-    QPainterPath pathOf(const std::vector<QPointF>& points) const {
-        QPainterPath path;
+    static std::vector<std::vector<QPointF>> stretchesOf(const std::vector<QPointF>& points) {
+        std::vector<std::vector<QPointF>> stretches;
         bool isOpen = false;
         for (std::size_t i = 0; i < points.size(); ++i) {
             QPointF low = points[i], high = low;
@@ -135,11 +142,11 @@ class Lines final : public Figures {
                 if (points[i].y() < low.y()) low = points[i];
                 if (points[i].y() > high.y()) high = points[i];
             }
-            isOpen ? path.lineTo(low) : path.moveTo(low);
-            if (high != low) path.lineTo(high);
-            isOpen = true;
+            if (!std::exchange(isOpen, true)) stretches.emplace_back();
+            stretches.back().push_back(low);
+            if (high != low) stretches.back().push_back(high);
         }
-        return path;
+        return stretches;
     }
 
     bool isAlone(const Line& line, std::size_t group) const {
@@ -152,8 +159,8 @@ class Lines final : public Figures {
         const int series = first_ + static_cast<int>(index);
         const bool isWhole = marks.groups.empty() && marks.has(series, 0);
         if (isWhole) frameLine(surface, line);
-        surface.shape(line.path, {},
-                      {.ink = line.look.line, .width = line.look.width, .dashes = line.look.dashes, .isRound = true});
+        drawLine(surface, line,
+                 {.ink = line.look.line, .width = line.look.width, .dashes = line.look.dashes, .isRound = true});
         for (std::size_t group = 0; group < line.points.size(); ++group) {
             const QPointF& point = line.points[group];
             if (std::isnan(point.y())) continue;
@@ -168,11 +175,28 @@ class Lines final : public Figures {
         }
     }
 
+    // Steeper than anybody could tell from upright, a line is drawn as upright strokes: that takes a tenth of the time.
+    void drawLine(page::Surface& surface, const Line& line, const page::Stroke& stroke) const {
+        const bool isDense = plot_.lanes.size < dense_ && !surface.isPaper();
+        for (const std::vector<QPointF>& stretch : line.stretches) {
+            if (!isDense) {
+                surface.lines(stretch, stroke);
+                continue;
+            }
+            const page::Fill fill = std::visit([](const auto& color) { return page::Fill(color); }, stroke.ink);
+            for (std::size_t i = 1; i < stretch.size(); ++i) {
+                const auto [top, bottom] = std::minmax(stretch[i - 1].y(), stretch[i].y());
+                const int left = static_cast<int>(std::floor(stretch[i].x())), width = std::max(stroke.width, 1);
+                surface.fill({left, static_cast<int>(top), left + width, static_cast<int>(bottom) + width}, fill);
+            }
+        }
+    }
+
     // Its markers stand out from it, too.
     void frameLine(page::Surface& surface, const Line& line) const {
         const int gap = std::max(1, surface.scale()(1)), width = surface.scale()(2);
         const auto frame = [&](int by, page::Tone tone) {
-            surface.shape(line.path, {}, {.ink = tone, .width = line.look.width + 2 * by, .isRound = true});
+            drawLine(surface, line, {.ink = tone, .width = line.look.width + 2 * by, .isRound = true});
             if (!line.hasMarkers) return;
             for (const QPointF& point : line.points)
                 if (!std::isnan(point.y()))
@@ -184,7 +208,7 @@ class Lines final : public Figures {
 
     Fills fills_;
     Plot plot_;
-    int first_, groups_, size_, close_;
+    int first_, groups_, size_, close_, dense_;
     std::vector<Line> lines_;
 };
 

@@ -1,5 +1,6 @@
 // A pie with its names and values beside the slices.
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <numbers>
 #include <numeric>
@@ -63,14 +64,16 @@ class Slices final : public Figures {
         }
         if (depth_ > 0)
             for (const Slice& slice : slices_) drawSide(surface, slice, isCurrent(marks, slice));
-        for (const Slice& slice : slices_) {
-            const QPainterPath path = pathOf(slice, isCurrent(marks, slice));
-            const int fill = fills_.find(0, slice.group);
-            const double length = (slice.to - slice.from) * disc_.radius * std::numbers::pi / 180;
-            const int apart = std::min(surface.scale()(Apart), static_cast<int>(length / 4));
-            surface.shape(path, fills_.fill(fill), {.ink = page::Tone::Ground, .width = apart, .isVisible = apart > 0});
-            if (fills_.outline(fill).isVisible) surface.shape(path, {}, fills_.outline(fill));
-        }
+        for (const Slice& slice : slices_)
+            if (!isCurrent(marks, slice)) drawSlice(surface, slice, false);
+        const double narrowest = surface.scale()(Apart) * 2 / std::max(disc_.radius, 1.0) * 180 / std::numbers::pi;
+        for (const Slice& slice : slices_)  // the ground shows between them
+            if (slices_.size() > 1 && slice.to - slice.from > narrowest)
+                for (const double edge : {slice.from, slice.to})
+                    surface.lines(std::array{disc_.middle, disc_.at(edge, 1.01)},
+                                  {.ink = page::Tone::Ground, .width = surface.scale()(Apart)});
+        for (const Slice& slice : slices_)
+            if (isCurrent(marks, slice)) drawSlice(surface, slice, true);
         for (const Slice& slice : slices_)
             if (marks.has(0, slice.group)) frameSelected(surface, pathOf(slice, isCurrent(marks, slice)));
         for (const Slice& slice : slices_)  // the frame lies round them
@@ -119,6 +122,10 @@ class Slices final : public Figures {
         disc.addArc(path, slice.from, slice.to);
         path.closeSubpath();
         return path;
+    }
+    void drawSlice(page::Surface& surface, const Slice& slice, bool isPulledOut) const {
+        const int fill = fills_.find(0, slice.group);
+        surface.shape(pathOf(slice, isPulledOut), fills_.fill(fill), fills_.outline(fill));
     }
     // The part of its rim that is seen from the front: from the right over the bottom to the left.
     void drawSide(page::Surface& surface, const Slice& slice, bool isPulledOut) const {
@@ -173,15 +180,15 @@ class Names {
         : chart_(chart), texts_(texts), room_(room), disc_(disc), font_(chart.text(TextPart::Values).font) {}
 
     void add(const Slice& slice) {
-        const std::string& name = chart_.headings.back()[static_cast<std::size_t>(slice.group)].text;
-        const std::string value =
-            chart_.pie.hasValues && chart_.valueText ? chart_.valueText(0, slice.group) : std::string();
         const int line = texts_.height(font_);
         const bool isRight = std::fmod(slice.middle(), 360) < 180;
         const QPointF beside = disc_.at(slice.middle(), 1 + (texts_.px(BesidePie) + line / 2.0) / disc_.radius);
         const int top = freeTop(static_cast<int>(std::lround(beside.y() - line / 2.0)), isRight, line);
         if (top < 0) return;
 
+        const std::string& name = chart_.headings.back()[static_cast<std::size_t>(slice.group)].text;
+        const std::string value =
+            chart_.pie.hasValues && chart_.valueText ? chart_.valueText(0, slice.group) : std::string();
         const int valueWidth = value.empty() ? 0 : texts_.width(value, font_) + texts_.px(BeforeValue);
         const int nameWidth = texts_.width(name, font_);
         const int begin = beginAt(top + line / 2, isRight);

@@ -25,7 +25,7 @@ formats::Font bold(formats::Font font) {
 
 formats::Font smaller(formats::Font font) {
     const int points = font.points();
-    if (points > LeastPoints) font.setPoints(std::max(LeastPoints, points * 3 / 4));
+    if (points > LeastPoints) font.setPoints(std::max(LeastPoints, (points * 3 + 3) / 4));
     return font;
 }
 

@@ -204,11 +204,20 @@ namespace {
 
 // Positions are added up together when they have this in common: in Explorer reports all but members that stand beside
 // each other, and in any report the measure, as sales and costs have no sum.
-std::vector<std::uint64_t> seriesOf(const std::vector<Axis::Home>& leaves, const Axis& axis, const grid::Grid& report) {
+std::vector<std::uint64_t> seriesOf(const std::vector<Axis::Home>& leaves, const Axis& axis, Calculator& calculator) {
+    const grid::Grid& report = calculator.report();
     const bool isExplorer = report.mode() == grid::Mode::Explorer, holdsMeasures = axis.holdsMeasures();
     const auto isMeasure = [&](const Axis::Home& leaf) {
-        const cube::Category category = report.cube().category(holdsMeasures ? axis.category(leaf) : 0);
-        return category && category.isMeasure();
+        if (!holdsMeasures) return false;
+        if (const QmdsId category = axis.category(leaf)) return report.cube().category(category).isMeasure();
+        const PoolNumber calculation = axis.own(leaf).expression;
+        return calculation != 0 &&
+               calculator.dimensionOf(calculator.tree(calculation)) == report.cube().measureDimension().id();
+    };
+    constexpr std::uint64_t calculated = std::uint64_t{1} << 32;  // apart from the ids of categories
+    const auto measureOf = [&](const Axis::Home& leaf) {
+        const QmdsId category = axis.category(leaf);
+        return category != 0 ? category : calculated | axis.own(leaf).expression;
     };
     const auto running = std::find_if_not(leaves.rbegin(), leaves.rend(), isMeasure);
     std::vector<std::uint64_t> series;
@@ -217,7 +226,7 @@ std::vector<std::uint64_t> seriesOf(const std::vector<Axis::Home>& leaves, const
         if (isExplorer)
             series.push_back(leaf == running ? axis.group(*leaf).tree->parent(leaf->node) : leaf->node);
         else if (holdsMeasures && leaf != running && isMeasure(*leaf))
-            series.push_back(axis.category(*leaf));
+            series.push_back(measureOf(*leaf));
     return series;
 }
 
@@ -256,7 +265,7 @@ const Calculator::RunningTotal& Calculator::totalsAlong(const Calculation& calcu
                                    static_cast<std::uint64_t>(place.on(calculation.axis)),
                                    static_cast<std::uint64_t>(place.layer), reinterpret_cast<std::uintptr_t>(&value),
                                    reinterpret_cast<std::uintptr_t>(except)};
-    std::ranges::copy(seriesOf(here, axis, report_), std::back_inserter(key));
+    std::ranges::copy(seriesOf(here, axis, *this), std::back_inserter(key));
     const auto [known, isNew] = runningTotals_.try_emplace(std::move(key));
     if (!isNew) return known->second;  // or it needs itself, and finds nothing
     try {
@@ -273,21 +282,37 @@ Calculator::RunningTotal Calculator::addUp(const Calculation& calculation, const
     const Axis& axis = report_.axis(id);
     std::vector<Axis::Home> leaves;
     axis.leavesAt(place.on(id), grid::List::Actual, leaves);
-    const std::vector<std::uint64_t> series = seriesOf(leaves, axis, report_);
+    const std::vector<std::uint64_t> series = seriesOf(leaves, axis, *this);
     // Those of the other axis have no common value with this one: each would need the other.
     const auto isRunningTotal = [&](const Calculation& each) {
         using Facts = grid::ExpressionFacts;
         return each.axis == id && Facts(factsOf(*each.tree)).has(Facts::HasAccumulate | Facts::HasCumulativePercent);
     };
 
+    std::vector<Position> positions;
+    std::set<QmdsId> standing;  // whose values are added themselves
+    for (Position position = 0; position < axis.count(grid::List::Actual); ++position) {
+        if (!axis.canHaveOrdinal(position)) continue;
+        axis.leavesAt(position, grid::List::Actual, leaves);
+        if (seriesOf(leaves, axis, *this) != series) continue;
+        positions.push_back(position);
+        for (const Axis::Home& leaf : leaves) standing.insert(axis.category(leaf));
+    }
+    // What is calculated from members that stand there holds these once more.
+    const auto repeatsOthers = [&](const Axis::Home& leaf) {
+        if (axis.category(leaf) != 0 || axis.own(leaf).expression == 0) return false;
+        return std::ranges::any_of(categories(axis.own(leaf).expression),
+                                   [&](PoolNumber each) { return standing.contains(idOf(each)); });
+    };
+
     RunningTotal sums;
     std::vector<std::uint8_t> programs;
     std::vector<std::size_t> asked;
     CellPlace at = place;
-    for (Position& position = at.on(id) = 0; position < axis.count(grid::List::Actual); ++position) {
-        if (!axis.canHaveOrdinal(position)) continue;
+    for (const Position position : positions) {
+        at.on(id) = position;
         axis.leavesAt(position, grid::List::Actual, leaves);
-        if (seriesOf(leaves, axis, report_) != series) continue;
+        if (std::ranges::any_of(leaves, repeatsOthers)) continue;
         CellTerms terms = termsAt(at);
         if (except != nullptr && stands(*except, terms, id)) continue;
         if (std::ranges::any_of(terms.calculations, isRunningTotal)) continue;

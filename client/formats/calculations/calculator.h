@@ -59,7 +59,8 @@ class Calculator : public grid::Calculations {
     QmdsValue gridValue(grid::PoolNumber expression, grid::AxisId axis, const CellPlace& place) const;
     QmdsValue gridValue(const CellPlace& place) const;
     // The values of a calculation at the other axis' members up to the cell's own, added up. In an Explorer report
-    // these are the members beside it; totals never count. `except`: leaves out this category or calculation.
+    // these are the members beside it. Totals never count, nor what is calculated from members that are added already.
+    // `except`: leaves out this category or calculation.
     QmdsValue runningTotal(const Calculation& calculation, const ExpressionTree& value, const CellPlace& place,
                            const ExpressionTree* except);
     // To be called when the cube's values or the dimension line may have changed.

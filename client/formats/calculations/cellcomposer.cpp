@@ -187,7 +187,16 @@ void CellComposer::composeAtBase(const ExpressionTree& percentage, std::size_t i
         index = static_cast<std::size_t>(std::ranges::find_if(terms_.calculations, isIt) - terms_.calculations.begin());
     } else {
         const QmdsId dimension = calculator_.dimensionOf(base);
-        const auto isReplaced = [&](const auto& term) { return term.axis != own && term.dimension == dimension; };
+        // Of layers only where the other axis has nothing of that dimension: else they narrow the base, too.
+        const auto isThere = [&](const auto& term) {
+            return term.axis == crossing(own) && term.dimension == dimension;
+        };
+        const bool keepsLayer =
+            std::ranges::any_of(terms_.coordinates, isThere) || std::ranges::any_of(terms_.calculations, isThere);
+        const auto isReplaced = [&](const auto& term) {
+            return term.axis != own && term.dimension == dimension &&
+                   !(keepsLayer && term.axis == grid::AxisId::Layers);
+        };
         std::erase_if(terms_.coordinates, isReplaced);
         const auto behind = terms_.calculations.begin() + static_cast<std::ptrdiff_t>(index) + 1;
         terms_.calculations.erase(std::remove_if(behind, terms_.calculations.end(), isReplaced),

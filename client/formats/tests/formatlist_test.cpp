@@ -134,7 +134,24 @@ TEST_F(FormatListTest, SurvivesAnArchive) {
         }
         looks->prepare();
         seen(report(), *looks);
+        save(FormatList::Which::All);
     }
+    // Each number in it, and so each reference, as another one.
+    for (std::size_t place = 0; place < bytes.size(); ++place)
+        for (const std::uint8_t byte : {0x00, 0x10, 0xFF}) {
+            std::vector<std::uint8_t> damaged = bytes;
+            damaged[place] = byte;
+            try {
+                read(damaged);
+            } catch (const support::BytesError&) {
+                continue;
+            }
+            looks->prepare();
+            save(FormatList::Which::All);
+            for (const auto& [number, style] : formats->styles())
+                for (const AtomReference part : style.format.parts)
+                    ASSERT_TRUE(part == NoAtom || (part & (FontAtom | PatternAtom | AlignmentAtom)) != 0) << place;
+        }
 }
 
 // Also what has become of members, styles and formats in between.

@@ -88,6 +88,20 @@ TEST_F(RefreshTest, RanksTheRowsByAColumn) {
     EXPECT_EQ(text(), before);
 }
 
+// In a Reporter report totals and categories of other dimensions can stand among the periods.
+TEST_F(RefreshTest, ForecastsFromPeriodsAlone) {
+    ASSERT_EQ(change([](Editor& edit) { return edit.forecast(ForecastMethod::Trend, 1); }), Outcome::Done);
+    ASSERT_EQ(change([](Editor& edit) { return edit.setMode(Mode::Reporter); }), Outcome::Done);
+    ASSERT_EQ(change([](Editor& edit) {
+                  return edit.insert({AxisId::Columns, 0, 0},
+                                     std::vector<QmdsId>{salescube::Bread, salescube::AllYears}, Insert::After);
+              }),
+              Outcome::Done);
+    EXPECT_EQ(text(),
+              " 2024 Bread All years 2025 Forecast 1 All years|Drinks 6 0 66 60 114 66|"
+              "Bread 6 66 66 60 114 66|All products 12 66 132 120 228 132|");
+}
+
 TEST_F(RefreshTest, ForecastsBehindTheLastPeriod) {
     ASSERT_EQ(change([](Editor& edit) { return edit.forecast(ForecastMethod::Trend, 2); }), Outcome::Done);
     EXPECT_EQ(text(),
@@ -239,6 +253,9 @@ TEST_F(SuppressionTest, GathersWhatIsNotNeededForMostOfTheSum) {
     EXPECT_TRUE(selection.has(Place{AxisId::Rows, 2, 0}));
     // Drinks and bread make more than 80 percent.
     EXPECT_EQ(text(), " 2024 2025 All years|Drinks 6 60 66|Bread 6 60 66|Other 0 3 3|All products 12 123 135|");
+    Selection all(report());
+    all.selectAll(AxisId::Rows);
+    for (Position row = 0; row < 4; ++row) EXPECT_TRUE(all.has(Place{AxisId::Rows, row, 0})) << row;
     const MemberRef other{AxisId::Rows, report().axis(AxisId::Rows).at(2, 0)};
     EXPECT_EQ(report().axis(AxisId::Rows).kind(other.member), MemberKind::Other);
     // It is sized and hidden like a member.

@@ -9,6 +9,9 @@
 #include <optional>
 #include <string>
 
+namespace cube {
+class Category;
+}
 namespace page {
 class Page;
 }
@@ -38,6 +41,9 @@ struct ActionState {
     std::optional<bool> isChecked = {};
     std::string caption = {};  // takes the place of the command's own
 };
+
+// Shows another category at a place of the dimension line, in one step. Measures may have several places there.
+void showOnLine(const Scene& scene, std::size_t place, const cube::Category& category);
 
 struct Action {
     int id;  // the program's number of the command

@@ -4,6 +4,7 @@
 
 #include "client/grid/grid.h"
 #include "client/page/actions/edits.h"
+#include "client/page/page.h"
 #include "client/queries/queries.h"
 #include "client/report/report.h"
 
@@ -162,10 +163,12 @@ void add(const Scene& scene) {
 }
 template <AxisId axis>
 ActionState canAdd(const Scene& scene) {
-    constexpr const char* reporter[] = {"Add as &Rows", "Add as &Columns", "Add as &Layers"};
-    constexpr const char* explorer[] = {"Replace &Rows", "Replace &Columns", "Replace &Layers"};
+    const page::Frame* active = scene.page.active();
+    const grid::AxisWords& words =
+        grid::wordsOf(active != nullptr ? active->vocabulary() : grid::AxisVocabulary::Crosstab);
     ActionState state(scene.director->canAdd(axis));
-    state.caption = (isExplorer(scene) ? explorer : reporter)[static_cast<int>(axis)];
+    state.caption = isExplorer(scene) ? "Replace " : "Add as ";
+    state.caption += support::text(words.menu[static_cast<std::size_t>(axis)]);
     return state;
 }
 

@@ -31,16 +31,14 @@ bool canOverlap(const std::unique_ptr<page::Frame>& frame) {
     return frame->role() == page::Role::Display || isObject(frame.get());
 }
 
-void addCrosstab(const Scene& scene) {
-    changePage(scene, TextId::UndoAddDisplay, TextId::RedoAddDisplay, [&] { scene.page.add("Crosstab"); });
-}
-
 void deleteDisplay(const Scene& scene) {
     changePage(scene, TextId::UndoDeleteDisplay, TextId::RedoDeleteDisplay,
                [&] { scene.page.remove(*scene.page.active()); });
 }
 ActionState canDeleteDisplay(const Scene& scene) {
-    return isObject(scene.page.active()) || (scene.page.active() && displays(scene) > 1);
+    ActionState state(isObject(scene.page.active()) || (scene.page.active() && displays(scene) > 1));
+    if (isObject(scene.page.active())) state.caption = "&Delete OLE Object";
+    return state;
 }
 
 // ---- Which lies over which, in the page view
@@ -109,7 +107,6 @@ ActionState highlightsSubsets(const Scene& scene) {
 }
 
 constexpr Action all[] = {
-    {AddCrosstab, addCrosstab, always},
     {DeleteDisplay, deleteDisplay, canDeleteDisplay},
     {NextDisplay, turnDisplays<true>, canRestack},
     {PreviousDisplay, turnDisplays<false>, canRestack},

@@ -16,8 +16,10 @@ using grid::Directions;
 using grid::ValueMode;
 using support::TextId;
 
-const grid::AxisWords& words() {
-    return grid::wordsOf(grid::AxisVocabulary::Crosstab);
+// As the active display has them: a pie has slices where a crosstab has columns.
+const grid::AxisWords& words(const Scene& scene) {
+    const page::Frame* active = scene.page.active();
+    return grid::wordsOf(active != nullptr ? active->vocabulary() : grid::AxisVocabulary::Crosstab);
 }
 ActionState named(ActionState state, TextId caption) {
     state.caption = support::text(caption);
@@ -57,6 +59,28 @@ void drill(const Scene& scene) {
     });
 }
 
+// ---- The dimension line
+
+}  // namespace
+
+void showOnLine(const Scene& scene, std::size_t place, const cube::Category& category) {
+    grid::Grid& grid = scene.report.grid();
+    cube::DimensionLine& line = grid.cube().line();
+    if (line.shown(place) == category) return;
+    if (!line.dimension(place).isMeasures() || place == line.activeMeasurePlace()) {
+        change(scene, grid::UndoText::Filter, [&](grid::Editor& edit) { return edit.choose(category.id()); });
+        return;
+    }
+    const cube::Category measure = grid.cube().firstMeasure(category.id());
+    if (!measure) return;
+    grid::Change change(grid, grid::UndoText::Filter);
+    line.choose(place, measure);
+    grid.touch(grid::Grid::Touched::Values);
+    change.done();
+}
+
+namespace {
+
 // ---- Swapping and sorting
 
 template <AxisId a, AxisId b>
@@ -66,7 +90,7 @@ void swap(const Scene& scene) {
 template <AxisId a, AxisId b, std::size_t pair>
 ActionState canSwap(const Scene& scene) {
     const bool hasA = axis(scene, a).count() > 0, hasB = axis(scene, b).count() > 0;
-    return named(isExplorer(scene) ? hasA && hasB : hasA || hasB, words().pairs[pair]);
+    return named(isExplorer(scene) ? hasA && hasB : hasA || hasB, words(scene).pairs[pair]);
 }
 
 bool isSorted(const grid::Axis& axis) {
@@ -130,7 +154,7 @@ void suppress(const Scene& scene) {
 template <Directions directions>
 ActionState suppresses(const Scene& scene) {
     return named(ticked(scene.report.grid().settings().suppress == directions),
-                 words().suppressions[wordFor(directions)]);
+                 words(scene).suppressions[wordFor(directions)]);
 }
 
 template <Directions directions>
@@ -145,7 +169,7 @@ ActionState showsShares(const Scene& scene) {
                              return axis(scene, id).levels(0, grid::List::Actual) <= 1;
                          });
     return named(ticked(scene.report.grid().settings().shares == directions, canShow),
-                 words().suppressions[wordFor(directions)]);
+                 words(scene).suppressions[wordFor(directions)]);
 }
 
 // ---- Summaries
@@ -155,15 +179,28 @@ constexpr std::uint8_t summaryBits[] = {grid::Settings::OnRows, grid::Settings::
 bool hasSummary(const Scene& scene, AxisId id) {
     return scene.report.grid().settings().showSummary & summaryBits[static_cast<std::size_t>(id)];
 }
+// A chart may leave out the totals that a crosstab beside it shows.
+std::optional<bool> ownSummary(const Scene& scene, AxisId id) {
+    const page::Frame* active = scene.page.active();
+    return active != nullptr ? active->showsTotals(id) : std::nullopt;
+}
 template <AxisId id>
 void toggleSummary(const Scene& scene) {
+    if (const std::optional<bool> own = ownSummary(scene, id)) {
+        grid::Change change(scene.report.grid(), grid::UndoText::ShowSummaries);
+        const bool isOn = !*own || !hasSummary(scene, id);
+        if (isOn && !hasSummary(scene, id)) scene.report.grid().edit().showSummary(id, true);
+        scene.page.active()->showTotals(id, isOn);
+        return change.done();
+    }
     change(scene, grid::UndoText::ShowSummaries,
            [&](grid::Editor& edit) { return edit.showSummary(id, !hasSummary(scene, id)); });
 }
 template <AxisId id>
 ActionState showsSummary(const Scene& scene) {
-    return named(ticked(hasSummary(scene, id), isExplorer(scene) && axis(scene, id).count() > 0),
-                 words().menu[static_cast<std::size_t>(id)]);
+    const bool isShown = hasSummary(scene, id) && ownSummary(scene, id).value_or(true);
+    return named(ticked(isShown, isExplorer(scene) && axis(scene, id).count() > 0),
+                 words(scene).menu[static_cast<std::size_t>(id)]);
 }
 
 // The level of headings that is current, and whether its summaries are hidden.
@@ -210,7 +247,7 @@ ActionState showsValuesAs(const Scene& scene) {
                          (mode != ValueMode::RowSubtotal || isNested(AxisId::Columns));
     ActionState state = ticked(scene.report.grid().settings().valueMode == mode, canShow);
     const auto* name = std::ranges::find(named, mode);
-    if (name != std::end(named)) state.caption = support::text(words().shares[name - named]);
+    if (name != std::end(named)) state.caption = support::text(words(scene).shares[name - named]);
     return state;
 }
 

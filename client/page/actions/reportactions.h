@@ -64,8 +64,7 @@ enum ReportAction : int {
     GetDataAutomatically,
 
     // ---- Display
-    AddCrosstab = 150,
-    DeleteDisplay,
+    DeleteDisplay = 151,
     TileBestFit,
     TileBelow,
     TileBeside,

@@ -54,7 +54,8 @@ std::unique_ptr<Frame> makeCrosstab(Page& page) {
 Crosstab::Crosstab(Page& page)
     : Frame(page),
       settings_(page.newCrosstabs()),
-      views_{grid::AxisView(page.report().axis(AxisId::Rows)), grid::AxisView(page.report().axis(AxisId::Columns))} {}
+      views_{grid::AxisView(page.report().axis(AxisId::Rows)), grid::AxisView(page.report().axis(AxisId::Columns))},
+      handling_(page) {}
 
 grid::Grid& Crosstab::report() const {
     return page().report();
@@ -189,9 +190,11 @@ std::unique_ptr<Drawing> Crosstab::layOut(const Surface& surface, Rect room, con
     return drawing;
 }
 
-// Down through the rows first, then to the right.
+// Down through the rows first, then to the right. All pages are measured: the largest figures, as totals are, often
+// stand on the last one.
 std::vector<PagePart> Crosstab::pages(const Surface& surface, Rect paper) {
     updateViews();
+    std::vector<PagePart> pages;
     std::array<std::vector<grid::Span>, 2> spans;
     onPaper_ = usualMeasures(surface);
     for (const bool isMeasured : {false, true}) {
@@ -200,14 +203,18 @@ std::vector<PagePart> Crosstab::pages(const Surface& surface, Rect paper) {
             return std::accumulate(onPaper_.levels[side].begin(), onPaper_.levels[side].end(), 0);
         };
         spans = {cut(paperSizes_[0], paper.height() - depth(1)), cut(paperSizes_[1], paper.width() - depth(0))};
+        pages.clear();
+        for (const grid::Span& columns : spans[1])
+            for (const grid::Span& rows : spans[0])
+                pages.push_back({.isWindow = false, .rows = rows, .columns = columns});
         if (isMeasured) break;
-        const PagePart first{.isWindow = false, .rows = spans[0].front(), .columns = spans[1].front()};
-        const auto drawing = layOut(surface, paper, first);
-        onPaper_ = limited(widened(onPaper_, surface, static_cast<const CrosstabDrawing&>(*drawing)), paper);
+        Measures needed = onPaper_;
+        for (const PagePart& part : pages) {
+            const auto drawing = layOut(surface, paper, part);
+            needed = widened(std::move(needed), surface, static_cast<const CrosstabDrawing&>(*drawing));
+        }
+        onPaper_ = limited(std::move(needed), paper);
     }
-    std::vector<PagePart> pages;
-    for (const grid::Span& columns : spans[1])
-        for (const grid::Span& rows : spans[0]) pages.push_back({.isWindow = false, .rows = rows, .columns = columns});
     return pages;
 }
 

@@ -15,6 +15,7 @@
 #include "client/page/crosstab/dropzones.h"
 #include "client/page/crosstab/settings.h"
 #include "client/page/frame.h"
+#include "client/page/handling.h"
 #include "client/page/surface.h"
 
 namespace page {
@@ -97,32 +98,18 @@ class Crosstab final : public Frame {
     void follow(bool isDrilled);
     void followBoundary();
 
-    // ---- What the pointer does, from press to release
-    struct Gesture {
-        enum class Kind : std::uint8_t { Selecting, Dragging, Sizing };
-        Kind kind = Kind::Selecting;
-        Hit from{}, last{};
+    // ---- Rows, columns or a level of headings that are being sized, from press to release
+    struct Sizing {
+        Hit from{};
         Point at{};
-        // Of rows, columns or a level of headings that are being sized.
         int size = 0;                 // in the window, at first
         int extent = grid::NoExtent;  // as it will be stored
         std::vector<grid::MemberRef> members{};
     };
-    void press(const Pointer& pointer);
-    void move(const Pointer& pointer);
-    void release(const Pointer& pointer);
     void giveUp();
-    void openMenu(const Pointer& pointer);
-    void select(const Hit& hit, bool on);
-    bool isSelected(const Hit& hit) const;
-    void selectOnly(const Hit& hit);
-    void extendTo(const Hit& hit);
-    void makeCurrent(const Hit& hit);
-    bool drill(const Hit& hit);
-
     void beginSizing(const Pointer& pointer);
     void size(Point to);
-    void endSizing(const Gesture& gesture);
+    void endSizing(const Sizing& sizing);
     void setExtent(const Hit& edge, const std::vector<grid::MemberRef>& members, int extent);
     Measures withDraggedLevel(Measures measures) const;
     std::vector<grid::MemberRef> sizedWith(const Hit& edge) const;
@@ -141,8 +128,8 @@ class Crosstab final : public Frame {
     DropOffer offer(const Landing& target, grid::Insert how, const Dragged& dragged);
 
     // ---- Keys
-    Hit current() const;              // the heading or cell that is current; it may be out of sight
-    bool keyInPlace(const Key& key);  // one that doesn't go anywhere
+    Hit current() const { return handling_.current(); }  // it may be out of sight
+    bool keyInPlace(const Key& key);                     // one that doesn't go anywhere
     void step(grid::AxisId axis, grid::Position by);
     void stepAcross(grid::AxisId headings, int by);
 
@@ -160,7 +147,7 @@ class Crosstab final : public Frame {
     Layout layout_;                  // of the window
     Measures measures_, sizedWith_;  // those in use, and those of sizes_
     Scale scale_ = Scale::screen();
-    // Of all pages; as large as the first one needs.
+    // Of all pages; as large as any of them needs.
     Measures onPaper_;
     std::array<AxisSizes, 2> paperSizes_;
     bool areSizesOld_ = true;
@@ -179,8 +166,8 @@ class Crosstab final : public Frame {
     grid::PoolNumber behindBoundary_ = 0;
     bool floatsNext_ = false;  // the next columns come to stand before the headings of the rows
 
-    std::unique_ptr<Gesture> gesture_;
-    Hit anchor_;  // where the selection began that Shift extends
+    Handling handling_;
+    std::unique_ptr<Sizing> sizing_;
 };
 
 }  // namespace page

@@ -2,7 +2,6 @@
 // at that moment, so that a click needs no new layout.
 #pragma once
 
-#include <initializer_list>
 #include <optional>
 #include <vector>
 
@@ -44,7 +43,6 @@ class CrosstabDrawing final : public Drawing {
     std::optional<Hit> levelEdgeAt(const Side& side, int across) const;
     Hit headingAt(const Side& side, Point point) const;
     Hit cellAt(Point point) const;
-    Cursor drillCursor(std::initializer_list<grid::Place> places) const;
 
     Crosstab& crosstab_;
     Layout layout_;

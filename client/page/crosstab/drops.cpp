@@ -1,6 +1,5 @@
 // What is dragged over a crosstab, and what becomes of it.
 #include <algorithm>
-#include <array>
 
 #include "client/page/crosstab/crosstab.h"
 #include "client/page/crosstab/dropzones.h"
@@ -17,13 +16,6 @@ using grid::Position;
 namespace {
 
 constexpr int MarkWidth = 3;  // as stored: at 96 dots an inch
-
-Inserts allowedAt(const grid::Editor& edit, grid::Mode mode, grid::Place place, const Dragged& dragged) {
-    const grid::Bundle* bundle = std::get_if<grid::Bundle>(&dragged.what);
-    if (mode == grid::Mode::Explorer) return bundle == nullptr ? Inserts() : edit.allowed(place, bundle->categories);
-    // Reporter reports take anything; the place alone decides.
-    return edit.allowed(place, std::array<QmdsId, 1>{});
-}
 
 }  // namespace
 
@@ -42,9 +34,8 @@ Crosstab::Landing Crosstab::targetOf(const Side& side, const Heading& heading, c
     // The innermost level that it spans takes what goes inside.
     const grid::Place inner{side.axis, target.place.position, target.innermost};
     const Inserts inside = Inserts(Insert::InsideHere) | Insert::InsideAll;
-    target.zones.allowed = allowedAt(report().edit(), report().mode(), target.place, dragged);
-    if (target.innermost < heading.level)
-        target.zones.allowed |= allowedAt(report().edit(), report().mode(), inner, dragged) & inside;
+    target.zones.allowed = page().allowed(target.place, dragged);
+    if (target.innermost < heading.level) target.zones.allowed |= page().allowed(inner, dragged) & inside;
     return target;
 }
 
@@ -57,7 +48,7 @@ Crosstab::Landing Crosstab::targetOf(const Side& side, Rect area, Position posit
                     .level = layout_.area(side, level, {side.levels.back().begin, side.levels.front().end}),
                     .axis = side.axis,
                     .mode = report().mode(),
-                    .allowed = allowedAt(report().edit(), report().mode(), target.place, dragged),
+                    .allowed = page().allowed(target.place, dragged),
                     .isWhole = true};
     return target;
 }

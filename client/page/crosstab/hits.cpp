@@ -94,7 +94,7 @@ Hit CrosstabDrawing::headingAt(const Side& side, Point point) const {
     Hit hit{.what = Hit::What::Heading, .place = {side.axis, position, heading->level}, .blank = heading->blank};
     (side.axis == AxisId::Rows ? hit.row : hit.column) = position;
     hit.area = layout_.area(side, heading->seen, heading->across);
-    if (heading->blank == 0) hit.cursor = drillCursor({hit.place});
+    if (heading->blank == 0) hit.cursor = page::drillCursor(crosstab_.report(), {hit.place});
     return hit;
 }
 
@@ -104,16 +104,8 @@ Hit CrosstabDrawing::cellAt(Point point) const {
     Hit hit{.what = Hit::What::Cell, .area = layout_.area(*row, *column)};
     hit.row = crosstab_.view(AxisId::Rows).position(row->cells);
     hit.column = crosstab_.view(AxisId::Columns).position(column->cells);
-    hit.cursor = drillCursor({{AxisId::Rows, hit.row, 0}, {AxisId::Columns, hit.column, 0}});
+    hit.cursor = page::drillCursor(crosstab_.report(), {{AxisId::Rows, hit.row, 0}, {AxisId::Columns, hit.column, 0}});
     return hit;
-}
-
-Cursor CrosstabDrawing::drillCursor(std::initializer_list<grid::Place> places) const {
-    const grid::Editor& edit = crosstab_.report().edit();
-    if (std::ranges::any_of(places, [&](grid::Place place) { return edit.canDrillDown(place); }))
-        return Cursor::DrillDown;
-    const bool isUp = std::ranges::any_of(places, [&](grid::Place place) { return edit.canDrillUp(place); });
-    return isUp ? Cursor::DrillUp : Cursor::Arrow;
 }
 
 }  // namespace page

@@ -47,16 +47,6 @@ std::optional<Steps> stepsOf(const Key& key, Steps page) {
 
 }  // namespace
 
-Hit Crosstab::current() const {
-    const grid::Place row = report().current(AxisId::Rows), column = report().current(AxisId::Columns);
-    Hit hit{.row = row.position, .column = column.position};
-    if (hit.row == NoPosition && hit.column == NoPosition) return hit;
-    const bool isCell = hit.row != NoPosition && hit.column != NoPosition;
-    hit.what = isCell ? Hit::What::Cell : Hit::What::Heading;
-    if (!isCell) hit.place = hit.row != NoPosition ? row : column;
-    return hit;
-}
-
 bool Crosstab::key(const Key& key) {
     const auto inSight = [&](AxisId axis) {  // less one
         const auto& lines = layout_.side(axis).lines;
@@ -74,32 +64,15 @@ bool Crosstab::key(const Key& key) {
     // The last one may be a total that stays in sight; who goes to the end wants to see what stands before it.
     if (by->rows == ToTheEnd) page().scrollTo(Direction::Down, scrolling(Direction::Down).most);
     if (by->columns == ToTheEnd) page().scrollTo(Direction::Across, scrolling(Direction::Across).most);
-    if (!(key.keys & Qt::ShiftModifier))
-        anchor_ = current();
-    else if (anchor_)
-        extendTo(current());
+    handling_.follow(key);
     return true;
 }
 
 bool Crosstab::keyInPlace(const Key& key) {
-    switch (key.key) {
-        case Qt::Key_Space:
-            if (!current()) return false;
-            if (key.keys & Qt::ControlModifier)
-                select(current(), !isSelected(current()));
-            else
-                selectOnly(current());
-            return true;
-        case Qt::Key_Return:
-        case Qt::Key_Enter:
-            return drill(current());
-        case Qt::Key_Escape:
-            if (!gesture_) return false;
-            giveUp();
-            return true;
-        default:
-            return false;
-    }
+    if (key.key != Qt::Key_Escape) return handling_.keyInPlace(key);
+    if (!handling_.isActive() && !sizing_) return false;
+    giveUp();
+    return true;
 }
 
 std::optional<Rect> Crosstab::currentPlace() const {

@@ -24,9 +24,9 @@ constexpr int Padding = 8, RoundLabel = 10;  // as stored: at 96 dots an inch
 
 void Crosstab::beginSizing(const Pointer& pointer) {
     const Hit& edge = pointer.hit;
-    gesture_ = std::make_unique<Gesture>(Gesture{.kind = Gesture::Kind::Sizing, .from = edge, .at = pointer.at});
-    gesture_->size = edge.cursor == Cursor::RowHeight ? edge.area.height() : edge.area.width();
-    if (!edge.isLevelEdge) gesture_->members = sizedWith(edge);
+    sizing_ = std::make_unique<Sizing>(Sizing{.from = edge, .at = pointer.at});
+    sizing_->size = edge.cursor == Cursor::RowHeight ? edge.area.height() : edge.area.width();
+    if (!edge.isLevelEdge) sizing_->members = sizedWith(edge);
 }
 
 // A selected row or column is sized with all others that are selected.
@@ -47,19 +47,19 @@ std::vector<MemberRef> Crosstab::sizedWith(const Hit& edge) const {
 }
 
 void Crosstab::size(Point to) {
-    Gesture& gesture = *gesture_;
-    const int moved = gesture.from.cursor == Cursor::RowHeight ? to.y - gesture.at.y : to.x - gesture.at.x;
-    gesture.extent = std::max(1, scale_.stored(gesture.size + moved));
+    Sizing& sizing = *sizing_;
+    const int moved = sizing.from.cursor == Cursor::RowHeight ? to.y - sizing.at.y : to.x - sizing.at.x;
+    sizing.extent = std::max(1, scale_.stored(sizing.size + moved));
     areSizesOld_ = true;
     page().layOutAgain();
 }
 
-void Crosstab::endSizing(const Gesture& gesture) {
+void Crosstab::endSizing(const Sizing& sizing) {
     areSizesOld_ = true;
     page().layOutAgain();
-    if (gesture.extent == NoExtent || gesture.extent == scale_.stored(gesture.size)) return;
+    if (sizing.extent == NoExtent || sizing.extent == scale_.stored(sizing.size)) return;
     grid::Change change(report(), grid::UndoText::DragSize);
-    setExtent(gesture.from, gesture.members, gesture.extent);
+    setExtent(sizing.from, sizing.members, sizing.extent);
     change.done();
 }
 
@@ -82,24 +82,24 @@ void Crosstab::setExtent(const Hit& edge, const std::vector<MemberRef>& members,
 // ---- What is seen meanwhile
 
 std::optional<int> Crosstab::draggedExtent(const MemberRef& member) const {
-    if (gesture_ == nullptr || gesture_->extent == NoExtent) return std::nullopt;
-    return std::ranges::find(gesture_->members, member) == gesture_->members.end() ? std::nullopt
-                                                                                   : std::optional(gesture_->extent);
+    if (sizing_ == nullptr || sizing_->extent == NoExtent) return std::nullopt;
+    return std::ranges::find(sizing_->members, member) == sizing_->members.end() ? std::nullopt
+                                                                                 : std::optional(sizing_->extent);
 }
 
 grid::Span Crosstab::draggedIn(AxisId axis) const {
-    const bool isDragged = gesture_ != nullptr && gesture_->extent != NoExtent && !gesture_->from.isLevelEdge;
+    const bool isDragged = sizing_ != nullptr && sizing_->extent != NoExtent && !sizing_->from.isLevelEdge;
     const std::vector<Line>& lines = layout_.side(axis).lines;
-    if (!isDragged || gesture_->from.place.axis != axis || lines.empty()) return {};
+    if (!isDragged || sizing_->from.place.axis != axis || lines.empty()) return {};
     const auto total = std::ranges::find(lines, Part::Total, &Line::part);
     return {lines.front().index, total == lines.begin() ? total->index : std::prev(total)->index};
 }
 
 Crosstab::Measures Crosstab::withDraggedLevel(Measures measures) const {
-    if (gesture_ == nullptr || gesture_->extent == NoExtent || !gesture_->from.isLevelEdge) return measures;
-    const grid::Place& place = gesture_->from.place;
+    if (sizing_ == nullptr || sizing_->extent == NoExtent || !sizing_->from.isLevelEdge) return measures;
+    const grid::Place& place = sizing_->from.place;
     measures.levels[static_cast<std::size_t>(place.axis)][static_cast<std::size_t>(place.level)] =
-        scale_(gesture_->extent);
+        scale_(sizing_->extent);
     return measures;
 }
 

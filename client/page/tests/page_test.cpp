@@ -161,6 +161,31 @@ TEST_F(FramesTest, SheetsHoldEachCellOnce) {
     EXPECT_TRUE(std::ranges::all_of(cells, [](const auto& cell) { return cell.second == 1; }));
 }
 
+// Whatever stands on the last one: names and figures are often longer there.
+TEST_F(FramesTest, SheetsHaveRoomForTheLongestText) {
+    const std::string name = "All products of all our stores";
+    {
+        grid::Change change(report());
+        const Ids measures{salescube::AllMeasures};
+        ASSERT_EQ(report().edit().insert({AxisId::Rows, 0, 0}, measures, grid::Insert::OutsideAll),
+                  grid::Outcome::Done);
+        const grid::Axis& rows = report().axis(AxisId::Rows);
+        ASSERT_EQ(report().edit().rename({AxisId::Rows, rows.at(rows.count() - 1, 0)}, name), grid::Outcome::Done);
+        change.done();
+    }
+    page().setPaper({.size = {800, 120}, .printable = {10, 10, 790, 110}});
+    const Surface surface = Surface::measuring({6, 12}, Scale::paper());
+    const std::vector<Page::Sheet> sheets = page().sheets(surface);
+    ASSERT_GT(sheets.size(), 1);
+    const Page::Shown& last = sheets.back().front();
+    const auto drawing = last.frame->layOut(surface, last.place, last.part);
+    const Side& rows = static_cast<const CrosstabDrawing&>(*drawing).layout().rows;
+    for (const Heading& heading : rows.headings)
+        if (heading.level == 0) {
+            EXPECT_GE(heading.across.size(), static_cast<int>(6 * name.size()));
+        }
+}
+
 // On paper frames are moved by their borders; a drag is one step.
 TEST_F(FramesTest, FramesAreMovedInThePageView) {
     QImage image(850, 1100, QImage::Format_RGB32);

@@ -80,6 +80,24 @@ TEST_F(QueriesTest, AreDescribedAndNumbered) {
     EXPECT_EQ(queries_->find(*queries_->add(AdvancedSubset{.dimension = all}))->alias, "Subset 2");
 }
 
+TEST_F(QueriesTest, FindTheNextLevelsBelowAnyCategory) {
+    open({{{"Products",
+            {"Line", "Brand", "Item", "Size"},
+            {{.code = "All"},
+             {.code = "Drinks", .level = "Line", .parents = {"All"}},
+             {.code = "Earl", .level = "Brand", .parents = {"Drinks"}},
+             {.code = "Tea", .level = "Item", .parents = {"Earl"}},
+             {.code = "Large", .level = "Size", .parents = {"Tea"}}}}}});
+    const struct {
+        const char* category;
+        std::vector<std::string> found;
+    } cases[] = {
+        {"All", {"Drinks", "Earl"}}, {"Drinks", {"Earl", "Tea"}}, {"Earl", {"Tea", "Large"}}, {"Tea", {"Large"}}};
+    for (const auto& [category, found] : cases)
+        EXPECT_EQ(run(ParentageQuery{id(std::string("Products/") + category), Reach::NextTwoLevels}), found)
+            << category;
+}
+
 TEST_F(QueriesTest, TellWhereChosenCategoriesOfASubsetLie) {
     open(shop());
     const QmdsId all = id("Products/All"), seasons = id("Products/Seasons"), drinks = id("Products/Drinks"),

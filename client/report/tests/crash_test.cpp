@@ -154,6 +154,29 @@ TEST_F(CrashTest, CopiesTheOrderThatAReportWasBroughtInto) {
     EXPECT_THAT(text(*open(abandoned[0])), testing::StartsWith(" Y1 Y2 Ever|Tea 1 10 11|Bread 4 40 44|Ale 2 20 22|"));
 }
 
+// The last change, too, once he has looked at it for a while; and nobody else reads it.
+TEST_F(CrashTest, CopiesTheLastChangeWhenTheUserRests) {
+    struct RestingUser : ReportUser {
+        void whenResting(std::function<void()> work) override { waiting.push_back(std::move(work)); }
+        std::vector<std::function<void()>> waiting;
+    };
+    const std::string cube = build();
+    killed(std::chrono::milliseconds(1), [&](auto&& tell) {
+        RestingUser resting;
+        Report report({server, resting, reports, {.recovers = true}}, cube);
+        for (int step = 1; step <= 3; ++step) name(report, step);
+        for (const auto& rest : resting.waiting) rest();
+        rename(report, {AxisId::Columns, 0, 0}, "First");  // the copy has arrived
+        tell(1);
+        ::pause();
+    });
+    const auto abandoned = abandonedReports();
+    ASSERT_THAT(abandoned, SizeIs(1));
+    namespace fs = std::filesystem;
+    EXPECT_EQ(fs::status(abandoned[0]).permissions(), fs::perms::owner_read | fs::perms::owner_write);
+    EXPECT_EQ(stepOf(*open(abandoned[0])), 3);
+}
+
 // As those of reports that share a dimension line.
 TEST_F(CrashTest, KeepsCopiesApartThatBeginAtOneMoment) {
     for (int round = 0; round < 20; ++round) {

@@ -320,6 +320,54 @@ TEST_F(WholeReportTest, DamagedFilesEndWithAMessage) {
     EXPECT_EQ(looks(*report), shown);
 }
 
+// What refers to something is never lost without a word, since the next save would make that final.
+TEST_F(WholeReportTest, TellsWhatADamagedFileHasLost) {
+    makeReport()->save(file("reporter.qmx"));
+    {
+        const auto explorer = open(file("shop.mdc"));
+        place(*explorer, AxisId::Rows, "Years");
+        explorer->save(file("explorer.qmx"));
+    }
+    // By attributes and elements. Without the others something else is meant.
+    const char* parts[] = {"//@RefId",
+                           "//@Id",
+                           "//@QueryKey",
+                           "//@Set",
+                           "//Set/@Number",
+                           "//Set",
+                           "//DataPool/Category",
+                           "//DataPool",
+                           "//Filter/@Dimension",
+                           "//@Index",
+                           "//DataPool/Dimension",
+                           "//ParentageQuery"};
+    for (const char* name : {"explorer.qmx", "reporter.qmx"}) {
+        const std::string shown = text(*open(file(name)));
+        for (const char* part : parts) {
+            for (std::size_t place = 0;; ++place) {
+                pugi::xml_document damaged;
+                ASSERT_TRUE(damaged.load_file(file(name).c_str()));
+                const pugi::xpath_node_set found = damaged.select_nodes(part);
+                if (place >= found.size()) break;
+                const pugi::xpath_node lost = found[place];
+                if (lost.attribute())
+                    lost.parent().remove_attribute(lost.attribute());
+                else
+                    lost.parent().remove_child(lost.node());
+                damaged.save_file(file("damaged.qmx").c_str());
+                const std::size_t told = user.messages().size();
+                try {
+                    const auto report = open(file("damaged.qmx"));
+                    if (user.messages().size() == told) {
+                        EXPECT_EQ(text(*report), shown) << name << " without " << part << " " << place;
+                    }
+                } catch (const ReportError&) {
+                }
+            }
+        }
+    }
+}
+
 // ---- Parts
 
 class NotePart : public ReportPart {

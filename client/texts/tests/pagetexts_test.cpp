@@ -95,6 +95,15 @@ TEST_F(PageTextsTest, ShareAPictureWithAllSteps) {
     EXPECT_TRUE(image.expired());
 }
 
+TEST_F(PageTextsTest, TakeNoMoreOfAPhotoThanPaperShows) {
+    for (const auto& [size, taken] :
+         {std::pair(QSize(3000, 400), QSize(2400, 320)), {QSize(3000, 90), QSize(3000, 90)}}) {
+        QImage(size, QImage::Format_RGB32).save(QString::fromStdString(file("photo.png")));
+        EXPECT_EQ(readPicture(file("photo.png"))->size(), taken);
+    }
+    EXPECT_EQ(readPicture(file("shop.mdc")), nullptr);
+}
+
 TEST_F(PageTextsTest, BeginWithThePreferredOnes) {
     QImage(20, 10, QImage::Format_RGB32).save(QString::fromStdString(file("logo.png")));
     std::mt19937 random(54);

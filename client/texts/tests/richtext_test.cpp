@@ -134,10 +134,10 @@ TEST(Pictures, KeepEachPixel) {
 }
 
 TEST(Pictures, AreNoneWhenTheirBytesAreMissing) {
-    const std::vector<std::uint8_t> bytes = pack(sample(QImage::Format_RGB32));
-    const auto with = [&](std::size_t offset, std::initializer_list<int> values) {
-        std::vector<std::uint8_t> changed = bytes;
-        for (const int value : values) changed[offset++] = static_cast<std::uint8_t>(value);
+    const QByteArray bytes = pack(sample(QImage::Format_RGB32));
+    const auto with = [&](qsizetype offset, std::initializer_list<int> values) {
+        QByteArray changed = bytes;
+        for (const int value : values) changed[offset++] = static_cast<char>(value);
         return unpack(changed);
     };
     EXPECT_NE(with(0, {40}), nullptr);
@@ -149,8 +149,8 @@ TEST(Pictures, AreNoneWhenTheirBytesAreMissing) {
     EXPECT_EQ(with(32, {255, 255, 255, 255}), nullptr);  // colours
     std::mt19937 random(52);
     for (int round = 0; round < 3000; ++round) {
-        std::vector<std::uint8_t> damaged = bytes;
-        for (int i = 0; i < 3; ++i) damaged[random() % 44] = static_cast<std::uint8_t>(random());
+        QByteArray damaged = bytes;
+        for (int i = 0; i < 3; ++i) damaged[random() % 44] = static_cast<char>(random());
         damaged.resize(random() % 4 == 0 ? random() % damaged.size() : damaged.size());
         unpack(damaged);
     }

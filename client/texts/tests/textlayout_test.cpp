@@ -32,6 +32,29 @@ TEST(TextLayout, BreaksLinesWhereTheyMayEnd) {
     EXPECT_EQ(lines("<P>a&#9;b</P>", 81), 2);
 }
 
+// Who reads from right to left meets the first words on the right, in whatever font they are.
+TEST(TextLayout, OrdersWhatIsReadFromTheRight) {
+    const auto middleOf = [](const char* markup, bool (*isInk)(QColor)) {
+        QImage image(400, 40, QImage::Format_RGB32);
+        image.fill(Qt::white);
+        {
+            page::Surface surface(image, page::Target::Picture, page::Theme::paper(), page::Scale::screen());
+            TextLayout(fromMarkup(markup), surface, 400, value).draw(surface, {0, 0});
+        }
+        double sum = 0, count = 0;
+        for (int y = 0; y < image.height(); ++y)
+            for (int x = 0; x < image.width(); ++x)
+                if (isInk(image.pixelColor(x, y))) sum += x, ++count;
+        return sum / count;
+    };
+    const auto isRed = [](QColor color) { return color.red() > color.blue() + 100; };
+    const auto isBlue = [](QColor color) { return color.blue() > color.red() + 100; };
+    constexpr const char *latin = "<P><Font Color=red>one</Font><Font Color=blue> two</Font></P>",
+                         *hebrew = "<P><Font Color=red>אחת</Font><Font Color=blue> שתיים</Font></P>";
+    EXPECT_LT(middleOf(latin, isRed), middleOf(latin, isBlue));
+    EXPECT_GT(middleOf(hebrew, isRed), middleOf(hebrew, isBlue));
+}
+
 // The letters of one line stand on the same level, however large they are.
 TEST(TextLayout, SharesTheBaseline) {
     QImage image(400, 200, QImage::Format_RGB32);

@@ -4,9 +4,9 @@
 
 #include <QApplication>
 #include <QDialog>
-#include <QPlainTextEdit>
 #include <QVBoxLayout>
 
+#include "desktop/dialogs/edits.h"
 #include "desktop/drawing.h"
 #include "desktop/frames/remembered.h"
 #include "desktop/text.h"
@@ -19,7 +19,7 @@ constexpr int Lines = 16, LineWidth = 26;  // of a first window, in heights of a
 
 class ExplainWindow : public QDialog {
   public:
-    explicit ExplainWindow(QWidget* parent) : QDialog(parent), text_(new QPlainTextEdit(this)) {
+    explicit ExplainWindow(QWidget* parent) : QDialog(parent), text_(new desktop::TextEdit(this)) {
         setObjectName(Place);
         setWindowTitle(QStringLiteral("Explanation"));
         setAttribute(Qt::WA_DeleteOnClose);
@@ -48,7 +48,7 @@ class ExplainWindow : public QDialog {
     }
 
   private:
-    QPlainTextEdit* text_;
+    desktop::TextEdit* text_;
 };
 
 ExplainWindow* openWindow() {

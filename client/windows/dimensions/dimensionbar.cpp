@@ -224,7 +224,7 @@ void DimensionBar::open(Folder& folder) {
     const QRect place(folder.mapToGlobal(QPoint()), folder.size());
     cube::Cube& cube = scene_.report.cube();
     current_ = folder.place();
-    flyout_ = Flyout::open(*this, {.at = place, .cube = cube, .dimension = dimension()},
+    flyout_ = Flyout::open(*this, {.at = place, .cube = cube, .dimension = dimension(), .place = current_},
                            [this](const cube::Category& chosen) { choose(chosen); });
     if (!flyout_) return;
     folder.setMarks(true, false);
@@ -237,9 +237,7 @@ void DimensionBar::open(Folder& folder) {
 }
 
 void DimensionBar::choose(const cube::Category& category) {
-    const cube::DimensionLine& line = scene_.report.cube().line();
-    if (line.find(category) == cube::DimensionLine::None)
-        actions::change(scene_, grid::UndoText::Filter, [&](grid::Editor& edit) { return edit.choose(category.id()); });
+    actions::showOnLine(scene_, current_, category);
     if (isExplaining()) explainFolder();
 }
 

@@ -22,7 +22,7 @@ std::size_t placeOnLine(const cube::DimensionLine& line, const cube::Dimension& 
 }  // namespace
 
 Flyout* Flyout::open(QWidget& from, const FlyoutRequest& request, Chosen chosen) {
-    const std::size_t place = placeOnLine(request.cube.line(), request.dimension);
+    const std::size_t place = request.place.value_or(placeOnLine(request.cube.line(), request.dimension));
     if (place == cube::DimensionLine::None) return nullptr;
     auto* flyout = new Flyout(from, request, place, std::move(chosen));
     flyout->openAt(request.at, false);

@@ -10,6 +10,7 @@
 
 #include <functional>
 #include <memory>
+#include <optional>
 
 #include <QTimer>
 
@@ -21,6 +22,7 @@ struct FlyoutRequest {
     QRect at;  // what it belongs to, on the screen
     cube::Cube& cube;
     cube::Dimension dimension;
+    std::optional<std::size_t> place = {};  // on the dimension line, where measures have several; none: the first
 };
 
 class Flyout : public FlyoutList {

@@ -49,20 +49,21 @@ bool ClientWindow::recover() {
     std::string names;
     for (const std::string& copy : copies) names += platform::splitPath(copy).name + "\n";
     // Only who says so loses them: Enter and Escape leave the copies for the next start.
-    enum { Yes, No, Later };
+    enum { BringBack, Delete, Later };
     const int answer =
         desktop::ask({.text = std::string(platform::trim(support::text(TextId::RecoverReports, {""}))),
-                      .help = "Yes brings the reports back as they were then, No deletes these copies of them.",
+                      .help = "These reports were being changed. Bring them back, and they open as they were then; "
+                              "delete them, and what you did since you last saved is lost for good.",
                       .details = names,
-                      .buttons = {"&Yes", "&No", "&Later"},
+                      .buttons = {"&Bring Back", "&Delete", "&Later"},
                       .standard = Later,
                       .mark = desktop::Mark::Warning},
                      this);
     for (const std::string& copy : copies) {
-        if (answer == Yes) open(copy);
-        if (answer == No) report::removeAbandoned(copy);
+        if (answer == BringBack) open(copy);
+        if (answer == Delete) report::removeAbandoned(copy);
     }
-    return answer == Yes;
+    return answer == BringBack;
 }
 
 void ClientWindow::welcome() {

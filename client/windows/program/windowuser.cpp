@@ -107,6 +107,16 @@ void WindowUser::whenIdle(std::function<bool()> work) {
     });
 }
 
+void WindowUser::whenResting(std::function<void()> work) {
+    constexpr std::chrono::seconds rest{3};
+    QTimer::singleShot(rest, &context_, [this, work = std::move(work)] {
+        whenIdle([work] {
+            work();
+            return false;
+        });
+    });
+}
+
 // ---- Questions and messages
 
 bool WindowUser::confirm(const report::Question& question) {

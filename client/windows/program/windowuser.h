@@ -39,6 +39,7 @@ class WindowUser : public report::ReportUser {
     void onConnectionLost(std::function<void(const std::string& message)> tell) { lost_ = std::move(tell); }
     void connectionLost(const std::string& message) override;
     void whenIdle(std::function<bool()> work) override;
+    void whenResting(std::function<void()> work) override;
 
   private:
     bool step();

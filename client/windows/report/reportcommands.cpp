@@ -2,6 +2,7 @@
 
 #include "client/page/actions/reportactions.h"
 #include "client/windows/calculate/calculationcommands.h"
+#include "client/windows/charts/chartcommands.h"
 
 namespace windows {
 namespace {
@@ -90,7 +91,6 @@ constexpr Command exploreCommands[] = {
 };
 
 constexpr Command displayCommands[] = {
-    {AddCrosstab, "&Add Crosstab", "Adds a crosstab display.\nAdd crosstab"},
     {DeleteDisplay, "&Delete Display", "Deletes the active display.\nDelete display"},
     {OrderMenu, "&Order"},
     {NextDisplay, "&Next Display to Front", "Brings the display at the back to the front.\nNext display"},
@@ -158,7 +158,9 @@ void addReportCommands(Registry& registry) {
           ShowRowSubtotals, ShowColumnSubtotals}},
         {LayersMenu, {PreviousLayer, NextLayer, GoToLayer}},
         {DataMenu, {GetDataNow, GetDataAutomatically}},
-        {DisplayMenu, {AddCrosstab, DeleteDisplay, TileMenu, OrderMenu, Separator, CrosstabMenu, HighlightSubsets}},
+        {DisplayMenu,
+         {AddDisplayMenu, ChangeDisplayMenu, DeleteDisplay, TileMenu, OrderMenu, Separator, ShowNestedCharts, BarsMenu,
+          CrosstabMenu, HighlightSubsets}},
         {OrderMenu, {NextDisplay, PreviousDisplay, Separator, BringToFront, SendToBack}},
         {TileMenu, {TileBestFit, TileBelow, TileBeside}},
         {CrosstabMenu, {StandardLayout, OutlineLayout, IndentedLayout}},

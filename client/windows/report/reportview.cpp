@@ -8,11 +8,15 @@
 #include <QHelpEvent>
 #include <QMimeData>
 #include <QPainter>
+#include <QScopedValueRollback>
 #include <QScrollBar>
 #include <QTimer>
 #include <QToolTip>
 
+#include "client/charts/displays.h"
+#include "client/page/crosstab/crosstab.h"
 #include "client/report/report.h"
+#include "client/windows/dimensions/flyout.h"
 #include "client/windows/drags.h"
 #include "desktop/dialogs/busy.h"
 #include "desktop/dialogs/edits.h"
@@ -56,9 +60,12 @@ int scrollValue(std::int64_t place) {
 
 }  // namespace
 
-ReportView::ReportView(report::Report& report, const page::CrosstabSettings& newCrosstabs)
+ReportView::ReportView(report::Report& report, const Wishes& wishes)
     : report_(report), page_(report.grid(), *this), texts_(report, page_) {
-    page_.setNewCrosstabs(newCrosstabs);
+    page_.setNewCrosstabs(wishes.crosstab);
+    page_.setChartLimit(wishes.chartLimit);
+    page_.setFirstDisplay(
+        [first = wishes.firstDisplay](page::Page& page) { charts::add(page, charts::displayOf(first)); });
     setObjectName("report");
     setFrameShape(QFrame::NoFrame);
     viewport()->setMouseTracking(true);
@@ -126,6 +133,7 @@ void ReportView::drawHint(QImage& picture) const {
     const auto lacks = [this](grid::AxisId axis, grid::List list) {
         return report_.grid().axis(axis).count(list) == 0;
     };
+    if (dynamic_cast<const page::Crosstab*>(page_.active()) == nullptr) return;  // charts say so themselves
     const bool lacksRows = lacks(grid::AxisId::Rows, grid::List::Actual);
     const bool lacksColumns = lacks(grid::AxisId::Columns, grid::List::Actual);
     QString hint;
@@ -190,12 +198,17 @@ void ReportView::showPaged(std::optional<page::Fit> fit) {
 }
 
 void ReportView::scroll(page::Direction direction, int place) {
+    if (showsPlace_) return;
     if (!paged_) return page_.scrollTo(direction, place);
     pageScroll_ = place;
     repaint();
 }
 
+// The bars tell their own changes to the window, which shows and hides them.
 void ReportView::showScrollBars() {
+    const QScopedValueRollback showing(showsPlace_, true);
+    // A page as wide as the window would else grow and shrink with its bar.
+    setVerticalScrollBarPolicy(paged_ == page::Fit::Width ? Qt::ScrollBarAlwaysOn : Qt::ScrollBarAsNeeded);
     for (const page::Direction direction : {page::Direction::Across, page::Direction::Down}) {
         const bool isDown = direction == page::Direction::Down;
         QScrollBar& bar = *(isDown ? verticalScrollBar() : horizontalScrollBar());
@@ -205,7 +218,6 @@ void ReportView::showScrollBars() {
             scrolling = {
                 .place = pageScroll_, .most = isDown ? std::max(0, hidden) : 0, .page = height, .step = NotchDistance};
         }
-        const QSignalBlocker quiet(bar);
         bar.setRange(0, scrollValue(scrolling.most));
         bar.setPageStep(scrolling.page);
         bar.setSingleStep(scrolling.step);
@@ -310,6 +322,19 @@ void ReportView::wheelEvent(QWheelEvent* event) {
 
 void ReportView::openMenu(const page::Hit& hit, page::Point where) {
     emit menuWanted(hit, viewport()->mapToGlobal(inWindow({where.x, where.y, where.x, where.y}).topLeft()));
+}
+
+void ReportView::openDimension(std::size_t place, page::Rect where) {
+    const QRect below = inWindow(where);
+    cube::Cube& cube = report_.cube();
+    Flyout::open(*this,
+                 {.at = {viewport()->mapToGlobal(below.topLeft()), below.size()},
+                  .cube = cube,
+                  .dimension = cube.line().dimension(place),
+                  .place = place},
+                 [this, place](const cube::Category& chosen) {
+                     actions::showOnLine({report_, page_}, place, chosen);
+                 });
 }
 
 void ReportView::editLabel(page::Rect place, const std::string& label, bool isBegun,

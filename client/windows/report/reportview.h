@@ -23,7 +23,13 @@ namespace windows {
 class ReportView : public QAbstractScrollArea, private page::PageHost, private report::ReportPart {
     Q_OBJECT
   public:
-    explicit ReportView(report::Report& report, const page::CrosstabSettings& newCrosstabs = {});
+    // How the user wants new displays, and which one a new report begins with.
+    struct Wishes {
+        page::CrosstabSettings crosstab{};
+        int firstDisplay = 0;  // a kind of charts by its number; 0: a crosstab
+        int chartLimit = 500;
+    };
+    explicit ReportView(report::Report& report, const Wishes& wishes);
     ~ReportView() override;
 
     page::Page& page() { return page_; }
@@ -66,6 +72,7 @@ class ReportView : public QAbstractScrollArea, private page::PageHost, private r
     void startDrag(const std::string& bundle, const std::string& label) override;
     void openMenu(const page::Hit& hit, page::Point where) override;
     void goToLayer() override { emit layerWanted(); }
+    void openDimension(std::size_t place, page::Rect where) override;
     void editTitle() override { emit titleWanted(); }
     void editLabel(page::Rect place, const std::string& label, bool isBegun,
                    std::function<void(const std::string&)> done) override;
@@ -89,7 +96,8 @@ class ReportView : public QAbstractScrollArea, private page::PageHost, private r
     QPointF pointer_;  // where a drag was last
     QImage picture_;
     std::optional<page::Fit> paged_;
-    page::Rect pagePlace_{};  // of the paper, in device pixels; as far down as it reaches
+    bool showsPlace_ = false;  // the scroll bars follow the page, not the other way round
+    page::Rect pagePlace_{};   // of the paper, in device pixels; as far down as it reaches
     int pageScroll_ = 0;
     double pageUnit_ = 1;  // device pixels for each coordinate of the page
     bool mustPrepare_ = false;

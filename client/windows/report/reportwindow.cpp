@@ -72,7 +72,7 @@ ReportWindow::ReportWindow(std::unique_ptr<report::Report> report, const Registr
     : report_(std::move(report)),
       director_(new actions::AddDirector(*report_)),
       content_(std::make_unique<QWidget>(this)),
-      view_(new ReportView(*report_, newCrosstabs(preferences))),
+      view_(new ReportView(*report_, {newCrosstabs(preferences), preferences.displayType, preferences.chartLimit})),
       scene_(new actions::Scene{*report_, view_->page(), director_.get(), &view_->texts()}),
       finder_(new actions::Finder(*scene_)),
       clipboard_(new ReportClipboard(*scene_)) {

@@ -101,7 +101,7 @@ TEST_F(CalculationsTest, CalculateEachMemberOfReporterReports) {
     });
     EXPECT_EQ(text(),
               " 2024 2025 Both All years|Drinks 6 60 66 66|Growth 100.00% 1000.00% "
-              "1100.00% 1100.00%|Bread 6 60 66 66|Accumulate(Bread) 6 66 132 na|All products 12 120 132 132|");
+              "1100.00% 1100.00%|Bread 6 60 66 66|Accumulate(Bread) 6 66 na na|All products 12 120 132 132|");
 }
 
 // Whatever the subset finds later.

@@ -7,6 +7,7 @@
 #include "client/queries/queries.h"
 #include "client/report/preferences.h"
 #include "client/report/reporterror.h"
+#include "client/windows/charts/chartcommands.h"
 #include "client/windows/report/contextmenu.h"
 #include "client/windows/report/reportcommands.h"
 #include "client/windows/tests/windowfixture.h"
@@ -191,6 +192,38 @@ TEST_F(WindowTest, CopiesFiguresForSpreadsheets) {
               "\t2024\t2025\tAll years\nDrinks\t6\t60\t66\nBread\t6\t60\t66\nAll products\t12\t120\t132\n");
 }
 
+TEST_F(WindowTest, ShowsScrollBarsAsSoonAsTheyAreNeeded) {
+    ASSERT_TRUE(window.open(path, grid::Mode::Reporter));
+    const ReportView& view = report().view();
+    const auto change = [&](auto&& edit) {
+        grid::Change change(grid(), grid::UndoText::InsertBlanks);
+        EXPECT_EQ(edit(grid().edit()), grid::Outcome::Done);
+        change.done();
+        test::settle();
+    };
+    for (const auto& [axis, top] :
+         {std::pair{grid::AxisId::Rows, salescube::Drinks}, {grid::AxisId::Columns, salescube::AllYears}})
+        change([&](grid::Editor& edit) {
+            return edit.insert({axis, -1, 0}, std::vector<QmdsId>{top}, grid::Insert::After);
+        });
+    EXPECT_FALSE(view.verticalScrollBar()->isVisible());
+    const std::vector member{grid::MemberRef{grid::AxisId::Rows, grid().axis(grid::AxisId::Rows).at(0, 0)}};
+    for (int i = 0; i < 60; ++i) change([&](grid::Editor& edit) { return edit.insertBlanks(member); });
+    EXPECT_TRUE(view.verticalScrollBar()->isVisible());
+    test::picture(window, "scrollbars");
+    EXPECT_FALSE(view.horizontalScrollBar()->isVisible());
+    const std::vector years(30, salescube::AllYears);
+    change([&](grid::Editor& edit) {
+        return edit.insert({grid::AxisId::Columns, 0, 0}, std::vector<QmdsId>(years.begin(), years.end()),
+                           grid::Insert::After);
+    });
+    EXPECT_TRUE(view.horizontalScrollBar()->isVisible());
+    test::picture(window, "both scrollbars");
+    test::key("Ctrl+Z");
+    test::settle();
+    EXPECT_FALSE(view.horizontalScrollBar()->isVisible());
+}
+
 TEST_F(WindowTest, LooksRight) {
     test::onDialog([](QWidget& dialog) {
         test::checkWindow(dialog);
@@ -216,7 +249,7 @@ TEST_F(WindowTest, LooksRight) {
     EXPECT_NE(text().find("Tea"), std::string::npos);
     test::picture(window, "page");
 
-    test::choose(actions::AddCrosstab);
+    test::choose(AddDisplay);
     test::settle();
     const page::Frame* const added = page().active();
     test::choose(actions::SendToBack);
@@ -270,7 +303,7 @@ TEST_F(WindowTest, FillsTheBackground) {
 }
 
 TEST_F(WindowTest, RenamesWhenTheDisplayIsGoneMeanwhile) {
-    test::choose(actions::AddCrosstab);
+    test::choose(AddDisplay);
     test::settle();
     test::click(paper(), heading("Drinks"));
     test::choose(actions::EditLabel);

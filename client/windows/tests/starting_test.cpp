@@ -74,7 +74,7 @@ TEST_F(StartTest, OffersWhatACrashLeft) {
     test::answer("Close");  // the welcome
     window.start({});
     EXPECT_TRUE(fs::exists(left));
-    test::answer("Yes");
+    test::answer("Bring Back");
     window.start({});
     test::settle();
     ASSERT_TRUE(window.active());
@@ -87,7 +87,7 @@ TEST_F(StartTest, TellsThatACopyIsDamaged) {
     std::filesystem::create_directories(settings.file("recovery"));
     for (const char* content : {"half", "<Document><QuellmarkReport>", "<Document/>"}) {
         std::ofstream(settings.file("recovery/half.qmx.save")) << content;
-        test::answer("Yes");
+        test::answer("Bring Back");
         test::onDialog([](QWidget&) {
             EXPECT_TRUE(test::find<QLabel>("text").text().contains("is damaged"));
             test::press("OK");

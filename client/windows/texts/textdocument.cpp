@@ -35,13 +35,6 @@ QColor colorOf(formats::Color color) {
     return {formats::redOf(color), formats::greenOf(color), formats::blueOf(color)};
 }
 
-Qt::Alignment qtAlign(Align align) {
-    return align == Align::Center ? Qt::AlignHCenter : align == Align::Right ? Qt::AlignRight : Qt::AlignLeft;
-}
-Align alignOf(Qt::Alignment align) {
-    return align & Qt::AlignHCenter ? Align::Center : align & Qt::AlignRight ? Align::Right : Align::Left;
-}
-
 QTextCharFormat variableFormat(const std::string& name, const Font& font) {
     QTextCharFormat format = formatOf(font);
     format.setObjectType(VariableDrawing::Type);
@@ -84,6 +77,14 @@ void addRuns(texts::Paragraph& paragraph, const QString& text, const QTextCharFo
 }
 
 }  // namespace
+
+Qt::Alignment qtAlign(Align align) {
+    const Qt::Alignment side = align == Align::Right ? Qt::AlignRight : Qt::AlignLeft;
+    return align == Align::Center ? Qt::AlignHCenter : side | Qt::AlignAbsolute;
+}
+Align alignOf(Qt::Alignment align) {
+    return align & Qt::AlignHCenter ? Align::Center : align & Qt::AlignRight ? Align::Right : Align::Left;
+}
 
 QTextCharFormat formatOf(const Font& font) {
     QTextCharFormat format;

@@ -14,6 +14,10 @@ class QTextDocument;
 
 namespace windows {
 
+// Left is left, also in what is read from right to left.
+Qt::Alignment qtAlign(formats::Align align);
+formats::Align alignOf(Qt::Alignment align);
+
 // A font goes into a format whole, also with what editors can't show.
 QTextCharFormat formatOf(const formats::Font& font);
 formats::Font fontOf(const QTextCharFormat& format);

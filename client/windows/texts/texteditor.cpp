@@ -109,16 +109,13 @@ void TextEditor::changeFont(const std::function<void(Font&)>& change) {
 
 Align TextEditor::align() const {
     if (hasPicture()) return pictures_[selected_].align;
-    const Qt::Alignment align = alignment();
-    return align & Qt::AlignHCenter ? Align::Center : align & Qt::AlignRight ? Align::Right : Align::Left;
+    return alignOf(alignment());
 }
 
 // A picture that has this one already stands free again, where it is.
 void TextEditor::setAlign(Align align) {
     if (!hasPicture()) {
-        setAlignment(align == Align::Center  ? Qt::AlignHCenter
-                     : align == Align::Right ? Qt::AlignRight
-                                             : Qt::AlignLeft);
+        setAlignment(qtAlign(align));
     } else {
         texts::Picture& picture = pictures_[selected_];
         picture.place = picture.placeIn(paper_.width - 2 * texts::RoomAcross);

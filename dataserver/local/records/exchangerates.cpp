@@ -74,6 +74,11 @@ Result<> ExchangeRates::removeDerived(std::uint32_t period, std::uint32_t curren
     return cube_.file.call(&StorageOps::DeleteExchangeRate, Location::ExchangeRate, record);
 }
 
+Result<> ExchangeRates::noneLeft(std::uint32_t currency) {
+    const auto entry = TRY(cube_.currencies.primary(currency));
+    return count(currency, -static_cast<int>(entry->rates));
+}
+
 Result<> ExchangeRates::remove(std::uint32_t period, std::uint32_t currency) {
     TRY(stored(period, currency));
     TRY(removeDerived(period, currency));

@@ -33,6 +33,8 @@ class ExchangeRates {
     Result<> derive(std::uint32_t currency);
     // Takes such a rate away again. NotFound when there is none.
     Result<> removeDerived(std::uint32_t period, std::uint32_t currency);
+    // After all of a currency's records were taken away like this: it has none of its own, either.
+    Result<> noneLeft(std::uint32_t currency);
 
   private:
     Result<> count(std::uint32_t currency, int change);

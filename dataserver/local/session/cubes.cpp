@@ -110,9 +110,13 @@ bool isFile(const std::string& path) {
     std::error_code ignored;
     return std::filesystem::exists(path, ignored) && std::filesystem::file_size(path, ignored) > 0;
 }
-bool removeFile(DriverContext& context, const Login& login) {
-    auto session = openSession(context, login);
-    return session && destroyFile(**session);
+// Tells whether there was one. It fails where the file stays.
+Result<bool> removeFile(DriverContext& context, const Login& login) {
+    auto session = TRY(openSession(context, login));
+    auto removed = destroyFile(*session);
+    std::error_code ignored;
+    if (!removed && std::filesystem::exists(session->path, ignored)) return failed(removed);
+    return removed.has_value();
 }
 
 // From here on a rollback brings the partition files back to their last commit, even when some of them have another.
@@ -268,7 +272,9 @@ Result<> openWholeCube(CubeConnection& cube, const Login& login, const OpenOptio
 Result<StorageFile> makeFile(const CubeConnection& cube, const Login& login) {
     auto session = TRY(openSession(cube.context, login));
     TRY(createFile(*session));
-    return openFile(session, cube.number, CubeMode::Update);
+    auto file = openFile(session, cube.number, CubeMode::Update);
+    if (!file) (void)destroyFile(*session);  // or its name would be taken
+    return file;
 }
 
 MainRecord emptyMainRecord() {
@@ -307,7 +313,7 @@ Result<> createPartitionFiles(CubeConnection& cube, std::uint16_t files) {
         const std::string path = partitionFileName(cube.file.session()->path, number);
         const Login login = loginTo(*cube.file.session(), path);
         // This cube is new, so what has only begun to grow there is of no use to anybody.
-        if (!isFile(path)) removeFile(cube.context, login);
+        if (!isFile(path)) TRY(removeFile(cube.context, login));
         auto file = TRY(makeFile(cube, login));
         cube.partitionFiles.push_back(file);
     }
@@ -384,9 +390,11 @@ Result<> destroyCube(CubeConnection& cube) {
         // While somebody reads the cube nothing is removed, and the main file goes last: without it nobody would know
         // whose the others are.
         auto main = TRY(openFile(session, context.nextCube(), CubeMode::Update));
-        for (int number = 1; number < files.files || isSurplus(context, *session, files, number); ++number)
-            removeFile(context, loginTo(*session, partitionFileName(session->path, number)));
+        Result<bool> removed = true;
+        for (int number = 1; removed && (number < files.files || isSurplus(context, *session, files, number)); ++number)
+            removed = removeFile(context, loginTo(*session, partitionFileName(session->path, number)));
         TRY(closeFile(main));
+        if (!removed) return failed(removed);
     }
     return destroyFile(*session);
 }
@@ -395,11 +403,11 @@ Result<> removeRemains(DriverContext& context, const Login& login) {
     auto session = TRY(openSession(context, login));
     const std::string path = session->path;
     if (isFile(path)) return fail(Error::CubeExists, Location::DestroyCube);
-    TRY(destroyFile(*session));
-    for (int number = 1;; ++number) {
-        const std::string file = partitionFileName(path, number);
-        if (isFile(file) || !removeFile(context, loginTo(*session, file))) return {};
-    }
+    auto removed = destroyFile(*session);
+    // Without its main file nobody can read what the others hold, but they keep the name from a new cube.
+    for (int number = 1; TRY(removeFile(context, loginTo(*session, partitionFileName(path, number)))); ++number)
+        removed = {};
+    return removed;
 }
 
 Result<> commitStorage(CubeConnection& cube) {

@@ -130,11 +130,13 @@ bool UnitedCategories::fitShared(const Gathered& one, const Member& member, std:
 Result<bool> UnitedCategories::fitPeriod(const Gathered& one, const Member& member, CubeConnection& cube,
                                          KnownCategory& found) const {
     if (one.own && holdsOthers(one.own->record) && isSpecial(found.record)) {
-        // It may hold periods that the control cube doesn't know.
+        // It may hold periods that the control cube doesn't know. Of the others that alone tells whether they lie here:
+        // a member that was built earlier still has the current period of that time.
         std::vector<std::uint32_t> more;
         for (const std::uint32_t held : found.relatives[Children]) {
+            const auto isKnown = TRY(ifPresent(members_.control().categories.get(held)));
             auto below = TRY(cube.links.isBelow(member.anchor, held));
-            if (below && held != member.anchor) more.push_back(held);
+            if (below && held != member.anchor && !isKnown) more.push_back(held);
         }
         for (auto& list : found.relatives) list.clear();
         found.relatives[Children] = std::move(more);

@@ -168,7 +168,12 @@ TEST_F(Transfers, WorkstationsUseWhatLiesInTheNetwork) {
     for (const bool packed : {true, false}) {
         Definition media = TestPackage{.packed = packed}.write(scratch);
         media.package.applyInstallType(InstallType::Default);
+        Component& viewer = *media.components.find("VIEWER");
+        std::swap(viewer.mediaFolder, viewer.fileGroups[0].mediaFolder);  // which holds for all groups then
         EXPECT_TRUE(media.package.transfer(scratch.path("net"), Transfer::Administrative));
+        if (!packed) {
+            EXPECT_EQ(scratch.read("net/bin/viewer"), "viewer 7.5.2008.1\n");
+        }
         const std::string copied = packed ? "/zipfiles/EDITOR.tar.gz" : "/help/editor/start.html";
         EXPECT_EQ(scratch.read("net" + copied), scratch.read("media" + copied));
         EXPECT_FALSE(scratch.contents().contains("opt/test/bin/"));
@@ -281,6 +286,17 @@ TEST_F(Transfers, StepsForTheRemovalKeepTheValuesOfTheInstall) {
     EXPECT_EQ(scratch.read("told.txt"), "Ann");
 }
 
+TEST_F(Transfers, UndoStepsOfADefinitionJoinThoseOfTheInstall) {
+    Definition definition = TestPackage().write(scratch);
+    definition.undo.add("EDITOR",
+                        {Step::undoing(SystemStep{"gone", scratch.path("told.txt"), SystemStep::Code::Echo})});
+    ASSERT_TRUE(definition.write(scratch.machine, scratch.path("media/setup.msp")));
+    EXPECT_TRUE(install(readAgain(scratch).package, {"EDITOR"}));
+    EXPECT_TRUE(remove(readAgain(scratch).package, {"EDITOR"}));
+    EXPECT_EQ(scratch.read("told.txt"), "gone");
+    EXPECT_FALSE(scratch.contents().contains("opt/"));
+}
+
 // Archives of their own may have files that say what else is to be done.
 struct ControlFiles : Transfers {
     // The editor's files are those in the folder "content".
@@ -302,6 +318,19 @@ TEST_F(ControlFiles, ThatCannotBeObeyedAreAFailure) {
     scratch.write("content/guide.dynatoc", "docInfo['id'] = 'guide';\n");
     scratch.write("opt/test/contents.js/x", "a folder in place of the script");
     EXPECT_TRUE(install(withArchive().package, {"EDITOR"}).failed);
+}
+
+TEST_F(ControlFiles, LieInArchivesThatWorkstationsFindInTheNetwork) {
+    scratch.write("content/page", "page");
+    for (const bool fromNetwork : {false, true}) {
+        Definition definition = withArchive();
+        definition.components.find("EDITOR")->fileGroups[0].set(FileGroup::OnEachWorkstation);
+        definition.package.applyInstallType(InstallType::Default);
+        if (fromNetwork) scratch.machine.run.setupFolder = scratch.path("net/");
+        EXPECT_TRUE(fromNetwork ? definition.package.transfer(definition.package.location, Transfer::Workstation)
+                                : definition.package.transfer(scratch.path("net"), Transfer::Administrative));
+    }
+    EXPECT_EQ(file("page"), "page");
 }
 
 TEST_F(ControlFiles, AreObeyedAndGo) {

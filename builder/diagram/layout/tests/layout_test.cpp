@@ -29,10 +29,10 @@ TEST(Layout, PutsCategoriesInTheMiddleOfTheirRows) {
     // Both drill paths begin with a row for the names of their levels.
     EXPECT_EQ(drawn(diagram),
               "0,11 Products 1\n"
-              "1,5 By Products 5\n2,0 Line\n3,0 Product\n"
+              "1,5 By line 5\n2,0 Line\n3,0 Product\n"
               "2,4 Notebooks 1\n3,2 Lined 1\n3,4 Sketchbook 1\n3,6 Share of notebooks 1\n2,8 Pens 1\n3,8 Fountain 1\n"
               "1,11 Favourites 1\n2,10 Lined 1\n2,12 Fountain 1\n"
-              "1,19 By Product 2\n2,14 Colour\n3,14 Product\n"
+              "1,19 By colour 2\n2,14 Colour\n3,14 Product\n"
               "2,18 Red 1\n3,16 Sketchbook 1\n3,18 Lined 1\n3,20 Share of notebooks 1\n2,22 Blue 1\n3,22 Fountain 1\n");
 }
 

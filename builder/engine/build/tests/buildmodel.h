@@ -19,6 +19,7 @@ namespace engine {
 
 class BuiltCube {
   public:
+    explicit BuiltCube(QmdsConnection open) : cube_(open) {}
     explicit BuiltCube(const std::string& path) : cube_(OpenQmds(path, {})) {
         char text[512] = "";
         if (cube_ == 0) qmdsExplain(0, text, sizeof text);

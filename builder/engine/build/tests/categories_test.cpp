@@ -75,6 +75,25 @@ TEST_F(CategoryGeneration, GivesManualCategoriesTheirParentsOnOtherPaths) {
     EXPECT_EQ(treeOf(sizes), "Large(Lined) Small(Letter)");
 }
 
+// Both paths lead to the city of a shop, which none of them tells.
+TEST_F(CategoryGeneration, HasOneOrphanageWherePathsMeet) {
+    build.source("Shops", {"City", "Shop"}, "City,Shop\nRome,A\n");
+    build.source("Cities", {"Region", "Function", "City"}, "Region,Function,City\nSouth,Outlet,Rome\n");
+    build.source("Sales", {"Shop"}, "Shop\nA\nB\n");
+    const Ref<Dimension> places = makeDimension("Places", {"Region", "City", "Shop"});
+    for (const char* name : {"City", "Shop"}) ASSERT_EQ(LevelSetUnique(level(places, name), true), MessageId::None);
+    const Ref<Category> functions = DrillCreate(0, places->root, level(places, "City"));
+    ASSERT_TRUE(functions) << session().error.text();
+    const Ref<Level> function = LevelCreateBeforeInDrill(0, functions, level(places, "City"));
+    AssociationSetObjectReferenceName(AssociationCreate(0, function, AssociationType::Column, AssociationRole::Source),
+                                      "Function");
+    EXPECT_EQ(populated("Places"), "Orphans of Places(Orphans of Places(B)) South(Rome(A))");
+    EXPECT_EQ(treeOf(functions), "Orphans of Places(Orphans of Places(B)) Outlet(Rome(A))");
+    build.write("Shops.csv", "City,Shop\nRome,A\nRome,B\n");
+    EXPECT_EQ(populated("Places"), "South(Rome(A B))");
+    EXPECT_EQ(treeOf(functions), "Outlet(Rome(A B))");
+}
+
 TEST_F(CategoryGeneration, CountsUniqueValuesOnTwoPaths) {
     build.source("List", {"Line", "Product"}, "Line,Product\nNotebooks,Lined\nPaper,Lined\nPaper,Lined\nPens,Lined\n");
     defineProducts();

@@ -4,6 +4,7 @@
 #include <filesystem>
 
 #include "builder/engine/build/tests/buildmodel.h"
+#include "builder/engine/dimension/special.h"
 #include "builder/engine/model/subset.h"
 #include "builder/engine/model/userclass.h"
 
@@ -186,6 +187,24 @@ TEST_F(Groups, APartitionedOneGrowsByItsNewPeriods) {
     EXPECT_EQ(all.cell("Revenue", {{"Dates", "2023"}}), "15");
     EXPECT_EQ(all.cell("Revenue", {{"Dates", "202302"}}), "5");
     EXPECT_EQ(all.cell("Revenue", {{"Products", "Lined"}}), "110");
+}
+
+// The file of a year that gets no new rows keeps the current period of its time.
+TEST_F(Groups, APartitionedOneHasTheCurrentPeriodOfItsLastBuild) {
+    const Ref<Dimension> dates = DimensionFindByName("Dates");
+    const Ref<Category> now = SpecialCreate(0, dates->root);
+    SpecialSettings settings = specialSettings(now);
+    settings.code = "Now";
+    settings.time = {
+        .aggregate = TimeAggregate::Single, .targetLevel = "Month", .drillPath = RootPrimaryDrill(dates->root)};
+    ASSERT_EQ(SpecialOk(now, settings), MessageId::None) << session().error.text();
+    const Ref<CubeGroup> group = makeGroup(level(dates, "Year"), true);
+    for (const auto& [row, total] :
+         {std::pair{"2023-12-10,Notebooks,Lined,20", "20"}, {"2024-01-10,Notebooks,Lined,100", "100"}}) {
+        build.write("Sales.csv", std::string("Date,Line,Product,Revenue\n") + row + "\n");
+        make();
+        EXPECT_EQ(BuiltCube(CubeGetOutputName(group)).cell("Revenue", {{"Dates", "Now"}}), total);
+    }
 }
 
 }  // namespace

@@ -241,6 +241,13 @@ TEST(Views, OfAClassChangeNoFigureOfOthers) {
     SubsetSetView(UserScope(sellers), some);
     CubyAddUser(cube, sellers);
     EXPECT_EQ(built(), "30");
+    // The class itself gets no such year: its figure has what it may not see.
+    BuiltCube ofSellers(build.cubePath());
+    ASSERT_EQ(qmdsSetUserClass(ofSellers.connection(), nullptr, sellers->id), 0);
+    QmdsCategory year;
+    EXPECT_NE(qmdsFindCategory(ofSellers.connection(), dates->id, "2023", &year), 0);
+    EXPECT_EQ(ofSellers.cell("Stock", {{"Dates", "2024"}}), "7");
+    EXPECT_EQ(ofSellers.cell("Stock"), "7");
 }
 
 TEST(Views, LeaveNothingOutOfCounts) {

@@ -1,6 +1,7 @@
 // Every rollup at the leaves and above them, with missing values and several rows in a cell.
 #include "builder/engine/build/tests/buildmodel.h"
 #include "builder/engine/dimension/calculated.h"
+#include "builder/engine/expr/tests/typed.h"
 #include "builder/language/preferences.h"
 
 namespace engine {
@@ -120,6 +121,58 @@ TEST(Rollups, AllocateWhatComesForTheLevelAbove) {
         EXPECT_EQ(cube.cell("Plan", {{"Products", "Notebooks"}}), "100");
         EXPECT_EQ(cube.cell("Plan"), "150");
     }
+}
+
+// A country whose cities make a dimension of their own has plans that they don't have, like the others.
+TEST(Rollups, AllocateAndDivideBelowTheTopOfASubdimension) {
+    const BuildModel build;
+    build.source("Sales", {"Country", "City", "Sold"},
+                 "Country,City,Sold\nItaly,Rome,1\nItaly,Milan,3\nFrance,Paris,6\nSpain,Cadiz,7\n");
+    build.source("Plans", {"Country", "Plan"}, "Country,Plan\nItaly,60\nFrance,50\nSpain,20\n");
+    const Ref<Dimension> places = makeDimension("Places", {"Country", "City"});
+    const Ref<Measure> sold = makeMeasure("Sold", "Sold"), plan = makeMeasure("Plan", "Plan");
+    makeCube("Sales", build.cubePath());
+    ASSERT_EQ(ActPopulateAll(), MessageId::None);
+    ASSERT_TRUE(CategoryChangeToRoot(category(places, "Italy"))) << session().error.text();
+    ASSERT_EQ(LevelSetAllocation(level(places, "Country"), plan, sold, AllocationType::Allocate), MessageId::None);
+    const Switched<int> size(language::GetPrefStructPtr()->partitionSizeOverride, 1);
+    ASSERT_EQ(ILActBuildCubes(), MessageId::None);
+    for (const TestHost::Shown& shown : build.model.host.shown) ADD_FAILURE() << shown.text;
+    BuiltCube cube(build.cubePath());
+    EXPECT_EQ(cube.cell("Plan", {{"Places", "Italy"}}), "60");
+    EXPECT_EQ(cube.cell("Plan", {{"Places", "Milan"}}), "45");
+    EXPECT_EQ(cube.cell("Plan"), "130");
+    EXPECT_EQ(cube.cell("Sold", {{"Places", "Italy"}}), "4");
+}
+
+// What is calculated for each row sees the rows as if there were no average that one of its measures weighs.
+TEST(Rollups, AnAverageChangesNoCalculationBesideIt) {
+    std::string totals[2];
+    for (const bool hasAverage : {false, true}) {
+        const BuildModel build;
+        build.source("Sales", {"Product", "Price", "Quantity", "Rating"},
+                     "Product,Price,Quantity,Rating\nLined,10,3,5\nLined,7,4,\nLetter,2,6,1\nLetter,3,9,\n");
+        makeDimension("Products", {"Product"});
+        makeMeasure("Price", "Price");
+        makeMeasure("Quantity", "Quantity");
+        MeasureSettings turnover;
+        turnover.timing = Timing::BeforeRollup;
+        turnover.calculation = typed::calculation("\"Price\" * \"Quantity\" * \"Quantity\"", [](std::string_view name) {
+            return Ref<Object>(MeasureFindByRpName(name));
+        });
+        ASSERT_TRUE(makeMeasure("Turnover", {}, turnover)) << session().error.text();
+        MeasureSettings rating = rolledUp(Rollup::Average);
+        rating.weight = "Quantity";
+        if (hasAverage) makeMeasure("Rating", "Rating", rating);
+        makeCube("Sales", build.cubePath());
+        ASSERT_EQ(ILActBuildCubes(), MessageId::None);
+        BuiltCube cube(build.cubePath());
+        totals[hasAverage] = cube.cell("Turnover");
+        EXPECT_EQ(cube.cell("Quantity"), "22");
+        if (!hasAverage) continue;
+        EXPECT_EQ(cube.cell("Rating"), "2.333333333");
+    }
+    EXPECT_EQ(totals[1], totals[0]);
 }
 
 // Prices come in one source, what was sold in another.

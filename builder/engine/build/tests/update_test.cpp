@@ -212,12 +212,6 @@ TEST_F(Updates, ColumnsThatNoSourceHasStopTheBuild) {
     EXPECT_EQ(made(), "");
 }
 
-TEST_F(Updates, ACubeThatGetsNoRowsIsTold) {
-    ASSERT_EQ(MeasureDelete(MeasureFindByRpName("Revenue")), MessageId::None);
-    ASSERT_EQ(made(), "");
-    EXPECT_THAT(build.model.host.textOf(MessageId::CubeWithoutCategories), HasSubstr("Dimvault Sales has no"));
-}
-
 TEST_F(Updates, ACubeWhoseMeasuresHaveNoColumnHasFailed) {
     ASSERT_EQ(made(), "");
     const Ref<Measure> revenue = MeasureFindByRpName("Revenue");

@@ -168,6 +168,10 @@ TEST_F(ObjectTest, IncrementalCubesAreAskedAbout) {
               "(LW1200) The model contains a Dimvault marked for Incremental Update or a Dimvault Group marked as a "
               "Time-based partitioned Dimvault. Updating the Application name may invalidate the Dimvault. Do you want "
               "to continue?");
+    // Nobody's silence gives up the rows of earlier builds.
+    EXPECT_EQ(ApplicationOk(settings), MessageId::Cancelled);
+    EXPECT_TRUE(cube->incrementalUpdate);
+    model.host.answer(MessageId::MakeCubesNonIncremental, {Answer::Yes});
     EXPECT_EQ(ApplicationOk(settings), MessageId::None);
     EXPECT_EQ(ApplicationGetName(), "renamed");
     EXPECT_FALSE(cube->incrementalUpdate);

@@ -145,9 +145,11 @@ Measure 503 "Odd price" Calc floor ( "Price" ) Timing After_Rollup
     EXPECT_THAT(session().error.text(), testing::HasSubstr("(floor, Odd price)"));
 }
 
+constexpr QmdsId Sellers = 17;  // in the security directory
+
 TEST_F(Metadata, ShowsUserClassesTheirPart) {
     BuiltCube& shop = built("DimvaultUserList 701 EndList");
-    ASSERT_EQ(qmdsSetUserClass(shop.connection(), nullptr, 701), 0);
+    ASSERT_EQ(qmdsSetUserClass(shop.connection(), nullptr, Sellers), 0);
     EXPECT_EQ(shop.cell("Revenue"), "60");
     QmdsMeasure stock;
     EXPECT_NE(qmdsGetMeasure(shop.connection(), 509, &stock), 0);
@@ -162,7 +164,7 @@ TEST_F(Metadata, ShowsUserClassesTheirPart) {
 TEST_F(Metadata, HidesWhatLiesBelowDeniedCategoriesThatTheCubeLeavesOut) {
     BuiltCube& shop = built("DimensionView 401 449 DimvaultUserList 701 EndList");
     EXPECT_EQ(shop.cell("Revenue"), "100");
-    ASSERT_EQ(qmdsSetUserClass(shop.connection(), nullptr, 701), 0);
+    ASSERT_EQ(qmdsSetUserClass(shop.connection(), nullptr, Sellers), 0);
     EXPECT_EQ(shop.cell("Revenue"), "60");
 }
 

@@ -181,6 +181,34 @@ TEST_F(StatementTest, ValuesKeepBothKindsOfQuotes) {
     EXPECT_TRUE(QueryFindColumnByOrgName(QueryGetQueryId("Sales"), "Size 5' 3\""));
 }
 
+// A source can have two columns with one heading. Scripts read names from files, with the ends of their lines.
+TEST_F(StatementTest, NamesComeBack) {
+    good(R"(DataSourceMake "Sales" OrgName "Value" Origin Source Offset 0
+              OrgName "Value" Origin Source Offset 1 Column "Value~1"
+            DimMake "Places" LevelMake "Region" Association "Region"
+            LevelMake "Centre" Parent "Region" Association "Centre" UniqueCategories True
+            DrillCatMake "By function" Dimension "Places" JoiningLevel "Centre"
+            LevelMake "Function" Drill "By function" Association "Function")");
+    const Ref<Measure> measure = MeasureCreate();
+    MeasureSettings settings;
+    settings.name = "Pieces\r\n";
+    ASSERT_EQ(MeasureOk(measure, settings), MessageId::None);
+    MeasureListLink(measure);
+    for (const char* file : {"names.mdl", "names.lmi"}) {
+        ASSERT_EQ(PromptForSavedQMDIL(model.file(file)), MessageId::None);
+        ASSERT_EQ(ModelFileOpenIL(model.file(file)), MessageId::None) << session().error.text();
+        const Ref<Query> sales = QueryGetQueryId("Sales");
+        EXPECT_EQ(ColumnOffset(QueryFindColumnByName(sales, "Value")), 0u);
+        ASSERT_TRUE(QueryFindColumnByName(sales, "Value~1"));
+        EXPECT_EQ(ColumnOffset(QueryFindColumnByName(sales, "Value~1")), 1u);
+        EXPECT_TRUE(ApplicationFindMeasureByName("Pieces"));
+        std::string paths;
+        for (Ref<Category> path; (path = RootNextMapDrill(DimensionFindByName("Places")->root, path));)
+            paths += CategoryGetLabelOrCode(path) + "; ";
+        EXPECT_EQ(paths, "By Places; By function; ");
+    }
+}
+
 // A text between quotes has 256 bytes, a path may have more.
 TEST_F(StatementTest, LongPathsComeBack) {
     const std::string path = "/" + std::string(200, 'a') + "/Men's \"" + std::string(200, 'b') + "\".csv";
@@ -306,6 +334,8 @@ TEST_F(StatementTest, EveryErrorTellsItsLine) {
         {"MeasureMake \"M\" \n MeasureMake \"M\"", MessageId::ImportModelError,
          "measure in a model must have a different name"},
         {"DimMake \"D\" DimMake \"D\"", MessageId::ImportModelError, "different name"},
+        {"DataSourceMake \"R\" OrgName \"A\" Origin Source Offset 0 OrgName \"A\" Origin Source Offset 1",
+         MessageId::ImportModelError, "column in a data source must have a different name"},
         {"DataSourceMake \"S\" DataSourceMake \"S\"", MessageId::ImportModelError, "different name"},
         {"CubeMake \"C\" CubeMake \"C\"", MessageId::ImportModelError, "different name"},
         {"// use \"/dev/zero\"\nUse \"/dev/zero\"", MessageId::ImportTypeOrSyntaxError, "/dev/zero"},

@@ -16,6 +16,7 @@
 #include "desktop/dialogs/ask.h"
 #include "desktop/dialogs/dateedit.h"
 #include "desktop/dialogs/dialog.h"
+#include "desktop/dialogs/edits.h"
 #include "desktop/text.h"
 #include "platform/text/text.h"
 
@@ -31,7 +32,7 @@ class CheckDialog : public Dialog {
         constexpr int Width = 32, Height = 14;  // in line heights
         std::string all;
         for (const CheckLine& line : lines) all += line.text + "\n\n";
-        auto* text = new QPlainTextEdit(desktop::qt(all), &body());
+        auto* text = new desktop::TextEdit(desktop::qt(all), &body());
         text->setObjectName("messages");
         text->setReadOnly(true);
         text->setPlaceholderText("Nothing is wrong with this model.");

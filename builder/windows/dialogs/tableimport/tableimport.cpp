@@ -26,7 +26,7 @@ void importTables(const LwModel& model, const std::string& file, const std::stri
         source->name = name;
         source->path = path;
         source->dataRange = table.owner + "_" + table.name;
-        source->fieldSeparator = ",";
+        source->fieldSeparator.assign(1, ',');
         source->thousandsSeparator = preferences.GetWinThousandSep();
         source->decimalPoint = preferences.GetWinDecimalPoint();
         source.update();

@@ -314,7 +314,7 @@ bool DimensionMap::viewportEvent(QEvent* event) {
     if (tip.empty())
         QToolTip::hideText();
     else
-        QToolTip::showText(help->globalPos(), desktop::qt(tip).toHtmlEscaped(), viewport(), place);
+        QToolTip::showText(help->globalPos(), desktop::qt(tip), viewport(), place);
     return true;
 }
 

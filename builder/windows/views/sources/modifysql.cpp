@@ -19,7 +19,7 @@
 namespace windows {
 
 QPlainTextEdit* newSqlField(QWidget* parent) {
-    auto* field = new QPlainTextEdit(parent);
+    auto* field = new desktop::TextEdit(parent);
     field->setObjectName("SQL");
     field->setFrameShape(QFrame::NoFrame);
     field->setLineWrapMode(QPlainTextEdit::NoWrap);

@@ -177,6 +177,56 @@ TEST_F(CalculatorTest, SumsUpAndCompares) {
     EXPECT_EQ(number(0, growth), 9);
 }
 
+// A column that sums up others, standing between them, is added to nothing. Nor are figures of several measures.
+TEST_F(CalculatorTest, RunningTotalsHoldEachValueOnce) {
+    const grid::Position total = add(AxisId::Rows, Operation::Accumulate, {0});
+    const grid::Axis& columns = report().axis(AxisId::Columns);
+    add(AxisId::Columns, Operation::Add, {1, 0});
+    EXPECT_LT(columns.find("2025 + 2024"), columns.find("2025"));
+    EXPECT_EQ(number(total, columns.find("2025")), 66);
+}
+
+TEST_F(CalculatorTest, RunningTotalsKeepCalculatedMeasuresApart) {
+    const grid::Position total = add(AxisId::Rows, Operation::Accumulate, {0});
+    const grid::Axis& columns = report().axis(AxisId::Columns);
+    grid::Change change(report(), grid::UndoText::DrillDown);
+    EXPECT_EQ(report().edit().insert({AxisId::Columns, 0, 0}, std::vector<QmdsId>{salescube::AllMeasures},
+                                     grid::Insert::OutsideAll),
+              grid::Outcome::Done);
+    const MemberRef sales{AxisId::Columns, columns.at(0, 1)}, costs{AxisId::Columns, columns.at(3, 1)};
+    EXPECT_EQ(
+        report().edit().addCalculated({AxisId::Columns, 3, 1},
+                                      CalculationRequest{.operation = Operation::Subtract, .members = {sales, costs}}),
+        grid::Outcome::Done);
+    EXPECT_EQ(report().edit().moveGroup({AxisId::Columns, 0, 0}, {AxisId::Columns, 0, 1}), grid::Outcome::Done);
+    change.done();
+    std::string shown;
+    for (grid::Position column = 0; column < columns.count(); ++column)
+        shown += grid::valueText(cell(total, column)) + " ";
+    EXPECT_EQ(shown, "6 3 3 66 33 33 na na na ");
+}
+
+// Years on the layers narrow what stands on the columns, and so the base.
+TEST_F(CalculatorTest, BasesLieInTheLayerThatIsShown) {
+    grid::Grid reporter(sales(), host, grid::Mode::Reporter);
+    Calculator calculations(reporter);
+    reporter.use(calculations);
+    const std::pair<AxisId, std::vector<QmdsId>> axes[] = {
+        {AxisId::Rows, {salescube::Drinks}},
+        {AxisId::Columns, {salescube::AllYears, salescube::Year2025}},
+        {AxisId::Layers, {salescube::Year2025}}};
+    grid::Change change(reporter);
+    for (const auto& [axis, members] : axes)
+        EXPECT_EQ(reporter.edit().insert({axis, -1, 0}, members, grid::Insert::After), grid::Outcome::Done);
+    const grid::Axis& columns = reporter.axis(AxisId::Columns);
+    CalculationRequest ofAll{.operation = Operation::PercentOfBase,
+                             .members = {{AxisId::Rows, reporter.axis(AxisId::Rows).at(0, 0)}}};
+    ofAll.second = columns.expression(columns.at(0, 0));
+    EXPECT_EQ(reporter.edit().addCalculated({AxisId::Rows, 0, 0}, ofAll), grid::Outcome::Done);
+    change.done();
+    EXPECT_EQ(text(reporter), " All years 2025|Drinks 60 60|Percent of Base(Drinks, All years) 1 1|");
+}
+
 // Running totals along both axes, each inside another calculation, don't wait for each other.
 TEST_F(CalculatorTest, RunningTotalsThatMeetHaveNoValue) {
     const grid::Position row = add(AxisId::Rows, Operation::Accumulate, {0}),

@@ -146,6 +146,11 @@ TEST_F(ActionsTest, AreEnabledWhenTheyDoSomething) {
     constexpr int Rounds = 30, MostRounds = 2000;  // more while some action never had its chance
     for (int round = 0; round < Rounds || (busy.size() < all.size() && round < MostRounds); ++round) {
         open();
+        {
+            grid::Change change(grid(), grid::UndoText::AddCategory);
+            scene().page.add("Crosstab");
+            change.done();
+        }
         for (int step = 0; step < 40; ++step) {
             if (pick(3) == 0) putAnything();
             pointAnywhere();

@@ -12,6 +12,7 @@
 
 #include "client/page/actions/reportactions.h"
 #include "client/texts/markup.h"
+#include "client/windows/charts/chartcommands.h"
 #include "client/windows/report/reportcommands.h"
 #include "client/windows/tests/windowfixture.h"
 #include "client/windows/texts/textcommands.h"
@@ -256,7 +257,7 @@ TEST_F(TextsTest, StandRoundTheDisplays) {
     };
     test::picture(window, "screen");
     EXPECT_EQ(met().size(), 3U);
-    test::choose(actions::AddCrosstab);
+    test::choose(AddDisplay);
     test::picture(window, "two displays");
     test::choose(ViewPageLayout);
     test::picture(window, "page");

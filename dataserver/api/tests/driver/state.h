@@ -50,8 +50,8 @@ inline QmdsStatus fail(void* driver, std::uint16_t error) {
 
 inline std::string pathOf(const char* source) {
     const std::string text(source);
-    const auto path = text.substr(text.find(';') + 1);
-    return path.substr(0, path.find(";MultiFile"));
+    const auto path = text.substr(0, text.find(";MultiFile"));
+    return path.substr(path.rfind(';') + 1);  // behind a server, too
 }
 
 // Runs `body` on an open connection's cube.

@@ -348,6 +348,36 @@ TEST_P(EachWriteFails, ANewCubeOfSeveralFilesIsWholeOrNotThere) {
     });
 }
 
+TEST_P(EachWriteFails, ACreationThatDoesNotBeginLeavesItsNameFree) {
+    const NewPath path;
+    const DataServer server;
+    const auto create = [&](int write, DiskFault fault) {
+        FailingDisk disk;
+        disk.failAt(write, fault);
+        if (const auto cube = server.create(*path, SeveralFiles)) (void)qmdsClose(cube);
+        progress.hasFailed = disk.hasFailed();
+    };
+    forEachWrite(create, [&](bool wasKilled) {
+        if (filesBeside(*path) != 0) {
+            ASSERT_EQ(server.drop(*path), qmds::StatusOk) << wasKilled << server.explain();
+        }
+        ASSERT_EQ(filesBeside(*path), 0u);
+        ASSERT_TRUE(makeDividedCube(*path));
+        ASSERT_EQ(server.drop(*path), qmds::StatusOk) << server.explain();
+    });
+}
+
+// As a disk that was full may leave them.
+TEST(CubeOfSeveralFiles, GoesWithoutItsMainFile) {
+    const NewPath path;
+    ASSERT_TRUE(makeDividedCube(*path));
+    std::filesystem::remove(*path);
+    const DataServer server;
+    EXPECT_EQ(server.drop(*path), qmds::StatusOk) << server.explain();
+    EXPECT_EQ(filesBeside(*path), 0u);
+    EXPECT_TRUE(makeDividedCube(*path));
+}
+
 // Adds rows of 1, each with a commit, until it is killed; each commit sends a byte.
 [[noreturn]] void commitForever(const std::string& path, int progress) {
     CubeBuild build(CubeBuild::Existing(), path);

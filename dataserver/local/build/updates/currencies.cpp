@@ -44,13 +44,13 @@ Result<> thenDerive(CubeConnection& cube, Result<>&& changed) {
     return std::move(changed);
 }
 
+// All that there are, whatever was counted: older programs took derived rates for a period's own.
 Result<> removeRates(CubeConnection& cube, std::uint32_t currency) {
-    TRY(removeExchangeRate(cube, {}, currency));  // its own
-    const auto time = timeDimension(cube);
-    if (!time) return {};
-    auto periods = TRY(categoriesOf(cube, cube.dimensions[*time]));
-    for (const CategoryRecord& period : periods) TRY(removeExchangeRate(cube, period, currency));
-    return {};
+    TRY(ifPresent(cube.exchangeRates.removeDerived(0, currency)));  // its own
+    if (const auto time = timeDimension(cube))
+        for (const CategoryRecord& period : TRY(categoriesOf(cube, cube.dimensions[*time])))
+            TRY(ifPresent(cube.exchangeRates.removeDerived(period.id, currency)));
+    return cube.exchangeRates.noneLeft(currency);
 }
 
 }  // namespace
@@ -77,7 +77,7 @@ QmdsStatus qmdsmvDeleteCurrency(void* driver, QmdsConnection connection, const c
         const std::uint32_t key = entry->code, number = entry->number;
         // The last code of a currency takes its rates along.
         if (std::ranges::count(cube.currencies.table(), number, &CurrencyEntry::number) == 1) {
-            if (entry->rates > 0) TRY(removeRates(cube, number));
+            TRY(removeRates(cube, number));
             if (cube.main.defaultCurrency == number) cube.main.defaultCurrency = 0;
         }
         auto removed = cube.currencies.remove(key);

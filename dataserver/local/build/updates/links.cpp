@@ -1,6 +1,7 @@
 // The links between categories, and their order.
 #include "dataserver/local/build/buildcommit.h"
 #include "dataserver/local/build/treepass.h"
+#include "dataserver/local/build/updates/objects.h"
 #include "dataserver/local/operation.h"
 
 #define QMDS_DRIVER_PREFIX qmdsmv
@@ -27,6 +28,9 @@ Result<> changeLinks(CubeConnection& cube, std::uint32_t parent, std::uint32_t c
     const auto category = TRY(cube.categories.get(parent));
     if (link == Link::Main) TRY(beforeChildrenChange(cube, parent, child));
     TRY(change());
+    const auto after = TRY(cube.categories.get(parent));
+    const bool isSummary = after.children + after.alternateChildren > 0;
+    if (isSummary != (category.children + category.alternateChildren > 0)) TRY(dropRates(cube, category));
     treeChanged(cube, category.dimension);
     return {};
 }

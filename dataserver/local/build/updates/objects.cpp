@@ -111,21 +111,30 @@ Result<> removeExchangeRate(CubeConnection& cube, const CategoryRecord& period, 
                                : cube.exchangeRates.remove(period.id, currency));
 }
 
+Result<> dropRates(CubeConnection& cube, const CategoryRecord& period) {
+    const DimensionEntry* dimension = cube.dimensions.find(period.dimension);
+    if (!dimension || !(dimension->flags & qmds::FlagTimeDimension)) return {};
+    for (std::size_t i = 0; i < cube.currencies.table().size(); ++i)
+        if (const CurrencyEntry& currency = cube.currencies.table()[i]; currency.rates > 0)
+            TRY(removeExchangeRate(cube, period, currency.number));
+    return {};
+}
+
 Result<> eraseCategory(CubeConnection& cube, std::uint32_t id) {
     const auto category = TRY(cube.categories.get(id));
-    const DimensionEntry* dimension = cube.dimensions.find(category.dimension);
     if (auto code = cube.texts.get(id, TextKind::Code)) {
         TRY(ifPresent(cube.categories.removeCode(category.dimension, *code, id)));
     }
     TRY(cube.texts.removeAll(id));
     if (category.linkFlags & LinkFlag::Secure) TRY(cube.rights.setDenied(id, {}));
     if (category.linkFlags & LinkFlag::Filtered) TRY(cube.rights.setFiltered(id, {}));
-    if (dimension && (dimension->flags & qmds::FlagTimeDimension))
-        for (std::size_t i = 0; i < cube.currencies.table().size(); ++i)
-            if (const CurrencyEntry& currency = cube.currencies.table()[i]; currency.rates > 0)
-                TRY(removeExchangeRate(cube, category, currency.number));
+    TRY(dropRates(cube, category));
     TRY(removeAllocations(cube, id));
     TRY(cube.bitmaps.remove(id));
+    for (const Link link : {Link::Main, Link::Alternate})
+        for (const std::uint32_t parent : TRY(cube.links.parents(category, link)))
+            if (const auto above = TRY(cube.categories.get(parent)); above.children + above.alternateChildren == 1)
+                TRY(dropRates(cube, above));
     TRY(cube.links.detach(id));
     if (cube.main.currentPeriod == id) cube.main.currentPeriod = 0;
     --cube.main.categories;

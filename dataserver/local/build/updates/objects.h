@@ -25,6 +25,9 @@ Result<bool> hasRows(CubeConnection& cube, std::uint32_t category);
 Result<> endInsertion(CubeConnection& cube);
 
 // Removes what rate a currency has in a period, if any.
+// Before the first child comes to a period, and after the last one has gone: `period` is its record with the children
+// that it had. Rates of its own are counted, derived ones aren't, so neither may be taken for the other later.
+Result<> dropRates(CubeConnection& cube, const CategoryRecord& period);
 Result<> removeExchangeRate(CubeConnection& cube, const CategoryRecord& period, std::uint32_t currency);
 
 // Removes a category and all that belongs to it: links, texts, rights, exchange rates and bitmaps. Rows that are to
