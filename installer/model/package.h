@@ -144,9 +144,10 @@ struct Package : PackageRecord {
     void readUndo();               // adds what earlier runs have noted, once
     bool registerComponent(const Component& component);
     bool unregisterComponent(const Component& component);
-    void preserve(bool files, bool setsAside);  // files or folders; else they come back
-    void returnUnreplaced();                    // preserved files in whose place nothing new has come
-    std::string backupFolder();                 // the same one for the whole run
+    bool forgetVersion(const Component& component);  // so the next install copies it again
+    void preserve(bool files, bool setsAside);       // files or folders; else they come back
+    void returnUnreplaced();                         // preserved files in whose place nothing new has come
+    std::string backupFolder();                      // the same one for the whole run
     bool ownsPath(const std::string& path) const;
 
     // Texts.

@@ -105,16 +105,21 @@ bool Package::registerComponent(const Component& component) {
     return machine.ini.write(file, ComponentList, component.name, "1") && written;
 }
 
+bool Package::forgetVersion(const Component& component) {
+    const std::string list = versionList();
+    if (component.versionSection.empty() || !machine.files.fileExists(list)) return true;
+    const std::string& prefix = component.versionKeyPrefix;
+    const auto clear = [&](const std::string& key) {
+        return machine.ini.write(list, component.versionSection, key, "").has_value();
+    };
+    return prefix.empty() ? clear(component.versionKey) : clear(prefix + "_version") && clear(prefix + "_name");
+}
+
 bool Package::unregisterComponent(const Component& component) {
     bool written = !registered || machine.settings.deleteKey(componentKey(*this, component), true, true);
     const auto clear = [&](const std::string& file, const std::string& section, const std::string& key) {
         if (machine.files.fileExists(file)) written &= machine.ini.write(file, section, key, "").has_value();
     };
-    if (const std::string list = versionList(); !component.versionSection.empty()) {
-        const std::string& prefix = component.versionKeyPrefix;
-        clear(list, component.versionSection, prefix.empty() ? component.versionKey : prefix + "_version");
-        if (!prefix.empty()) clear(list, component.versionSection, prefix + "_name");
-    }
     if (registered && !component.has(Component::Offered)) return written;
     clear(presentListFile(), ComponentList, component.name);
     if (registered && allMarked()) clear(presentListFile(), RemoveAll, "RemoveAllCompsFlag");

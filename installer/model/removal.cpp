@@ -75,6 +75,8 @@ class PackageRemoval {
                            machine_.texts.format("IDS_MSG_UNINSTALL_COMPONENT", {component.name}));
         machine_.user.progress().step(machine_.macros.expandPath(component.title));
         countNeeds(component, false);
+        // From here on its files may be missing, also when this run is killed.
+        if (!package_.forgetVersion(component)) outcome_.failed = true;
         takeBack(component.name);
         if (!removeService(component)) outcome_.failed = true;
         for (const FileGroup& group : component.fileGroups | std::views::reverse) takeBack(group.name);
@@ -87,8 +89,21 @@ class PackageRemoval {
     void takeBack(const std::string& name) {
         const auto found = package_.undoTable.lists.find(name);
         if (found == package_.undoTable.lists.end()) return;
-        if (hasFailed(Step::takeBack(found->second, package_))) outcome_.failed = true;
+        const std::vector<Step> undo = std::move(found->second);
         package_.undoTable.lists.erase(found);
+        if (hasFailed(Step::takeBack(undo, package_))) outcome_.failed = true;
+        keepFolders(undo);
+    }
+
+    // A folder in which others still have something goes with the last of them.
+    void keepFolders(const std::vector<Step>& undo) {
+        std::vector<Step>& last = package_.undoTable.lists[package_.name];
+        for (const Step& step : undo) {
+            const auto* folder = std::get_if<SystemStep>(&step.action);
+            if (folder && folder->code == SystemStep::Code::DeleteEmptyFolder &&
+                machine_.files.folderExists(folder->target) && std::ranges::find(last, step) == last.end())
+                last.push_back(step);
+        }
     }
 
     // The service that a component has installed stands in a file of its own.
@@ -105,10 +120,13 @@ class PackageRemoval {
     // With the last component goes what the package itself has made. What people have put there stays.
     void finish() {
         const Files& files = machine_.files;
+        std::vector<std::string> names;
+        for (const auto& [name, undo] : package_.undoTable.lists)
+            if (name != package_.name) names.push_back(name);
+        for (const std::string& name : names | std::views::reverse) takeBack(name);
         // The folders of the package are the last to go.
         const std::vector<Step> last = std::move(package_.undoTable.lists[package_.name]);
         package_.undoTable.lists.erase(package_.name);
-        while (!package_.undoTable.lists.empty()) takeBack(package_.undoTable.lists.rbegin()->first);
         package_.removeRenditionNames({package_.keyName()});
         package_.removeListFiles();
         if (package_.removesAll && !package_.baseFolder.empty() && files.folderExists(package_.basePath() + "backup"))

@@ -24,7 +24,7 @@ Result<std::string> folderOf(const Machine& machine, const std::string& answer) 
 void tell(Machine& machine, const std::string& message) {
     if (message.empty()) return;
     machine.log.write(Unit::Others, Entry::Message, message);
-    std::cout << "\n" << message << std::flush;
+    std::cout << message << "\n" << std::flush;
 }
 
 // Whether the package may go to a folder, beside what is there.
