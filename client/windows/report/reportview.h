@@ -90,6 +90,7 @@ class ReportView : public QAbstractScrollArea, private page::PageHost, private r
     QRect inWindow(page::Rect place) const;
 
     report::Report& report_;
+    bool mustPrepare_ = false;  // before the page, which asks to be painted as soon as it is there
     page::Page page_;
     texts::PageTexts texts_;
     page::Dragged dragged_;
@@ -100,7 +101,6 @@ class ReportView : public QAbstractScrollArea, private page::PageHost, private r
     page::Rect pagePlace_{};   // of the paper, in device pixels; as far down as it reaches
     int pageScroll_ = 0;
     double pageUnit_ = 1;  // device pixels for each coordinate of the page
-    bool mustPrepare_ = false;
 };
 
 }  // namespace windows
