@@ -56,7 +56,8 @@ class CReportConverter {
     // The cube to open in place of the reports' own.
     void SetCubeName(const std::string& name) { cube_ = name; }
     const std::string& GetCubeName() const { return cube_; }
-    // Of an open cube to go on with. The first conversion without one leaves its own here.
+    // Of an open cube to go on with, which the program closes. The first conversion without one leaves its own here:
+    // that one is closed by a conversion that needs another cube, or with the last converter.
     void SetConnection(const std::uint16_t& connection) { connection_ = connection; }
     std::uint16_t GetConnection() const { return connection_; }
     // The caller's, not copied.

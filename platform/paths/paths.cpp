@@ -129,6 +129,9 @@ Result<SafeFile> SafeFile::create(const std::string& target) {
     // Root may write everything, yet a file that nobody may write is meant to stay.
     if (replaces && ((old.st_mode & 0222) == 0 || ::access(file.target_.c_str(), W_OK) != 0))
         return fail(systemFailureOf(EACCES, "replace", target));
+    // A file in the place of a device or a pipe would take it away from every program.
+    if (replaces && !S_ISREG(old.st_mode) && !S_ISDIR(old.st_mode))
+        return fail(systemFailureOf(ENOTSUP, "replace", target));
 
     PathParts parts = splitPath(file.target_);
     file.descriptor_ = createExclusively(parts.folder, "." + parts.name + parts.extension, file.temporary_);

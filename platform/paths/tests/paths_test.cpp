@@ -87,6 +87,12 @@ TEST_F(Files, ReadOnlyTargetIsRefusedEvenForRoot) {
     EXPECT_EQ(readFile(target_), "old");
 }
 
+TEST_F(Files, PipesAndDevicesAreNotReplaced) {
+    ASSERT_EQ(::mkfifo(target_.c_str(), 0666), 0);
+    EXPECT_FALSE(replace(target_, "new"));
+    EXPECT_TRUE(std::filesystem::is_fifo(target_));
+}
+
 TEST_F(Files, TemporaryFileIsTheOwnersAloneAndVanishes) {
     std::string path, kept;
     {
