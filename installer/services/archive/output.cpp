@@ -42,7 +42,12 @@ class Addition : public Output {
         const std::size_t toKeep = std::min(kept_ - first_.size(), bytes.size());
         first_ += bytes.substr(0, toKeep);
         bytes.remove_prefix(toKeep);
-        TRY(writeAt(start_ + kept_ + behind_, bytes));
+        if (bytes.empty()) return {};
+        // The byte behind them goes at last. Until then the file doesn't end as a whole packed archive does, or what a
+        // killed run has left would be taken for one, and all that is added later be lost.
+        const std::uint64_t place = start_ + kept_ + behind_;
+        TRY(writeAt(place + bytes.size(), std::string_view("", 1)));
+        TRY(writeAt(place, bytes));
         behind_ += bytes.size();
         return {};
     }
