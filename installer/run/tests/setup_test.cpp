@@ -172,8 +172,8 @@ TEST_F(Setup, KilledRunsAreFinishedByTheNext) {
         EXPECT_EQ(scratch.read("opt/test/bin/viewer"), "viewer 7.5.2008.1\n");
         ASSERT_EQ(remove(), 0) << printed;
         Contents left = installed();
-        // The first thing that a run makes is the folder, and the next one notes that it did.
-        left.erase("opt/");
+        // A folder that a run had just made when it was killed, and hadn't noted yet, stays behind empty.
+        for (const char* made : {"opt/", "home/.local/share/applications/"}) left.erase(made);
         EXPECT_EQ(left, before) << "round " << round;
     }
 }
