@@ -51,4 +51,13 @@ FittedLine fitText(const TextSurface& surface, std::string_view text, int width,
     return line;
 }
 
+std::string elided(const TextSurface& surface, std::string_view text, int width) {
+    constexpr std::string_view more = "…";
+    if (surface.textWidth(text) <= width) return std::string(text);
+    const int room = width - surface.textWidth(more);
+    std::string_view start = text.substr(0, room > 0 ? longestStart(surface, text, room) : 0);
+    start.remove_suffix(start.size() - std::min(start.find_last_not_of(' ') + 1, start.size()));
+    return std::string(start).append(more);
+}
+
 }  // namespace formats

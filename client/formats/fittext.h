@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstddef>
+#include <string>
 #include <string_view>
 
 #include "client/formats/textsurface.h"
@@ -17,5 +18,8 @@ struct FittedLine {
 // language lets it end, else between two characters. Only the first line of a text keeps the blanks in front.
 enum class LeadingBlanks : bool { Skipped, Kept };
 FittedLine fitText(const TextSurface& surface, std::string_view text, int width, LeadingBlanks blanks);
+
+// A text in one line: whole, or cut with "…" behind it.
+std::string elided(const TextSurface& surface, std::string_view text, int width);
 
 }  // namespace formats

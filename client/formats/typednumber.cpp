@@ -4,6 +4,7 @@
 #include <array>
 #include <charconv>
 #include <cmath>
+#include <vector>
 
 #include "client/support/numberstyle.h"
 #include "platform/text/text.h"
@@ -20,9 +21,13 @@ void removeAll(std::string& text, std::string_view what) {
         text.erase(at, what.size());
 }
 
-// Regions part thousands by blanks that no keyboard has.
-bool isBlank(std::string_view separator) {
-    return separator == " " || separator == "\u00A0" || separator == "\u202F";
+// Regions part thousands by signs that no keyboard has. What looks the same means the same.
+void removeThousands(std::string& text, std::string_view separator) {
+    static const std::vector<std::string_view> alike[] = {{" ", "\u00A0", "\u202F"}, {"'", "\u2019"}};
+    removeAll(text, separator);
+    for (const auto& signs : alike)
+        if (std::ranges::find(signs, separator) != signs.end())
+            for (const std::string_view each : signs) removeAll(text, each);
 }
 
 struct Plain {
@@ -64,8 +69,7 @@ std::optional<Plain> plain(std::string_view typed, const support::Region& region
     const std::string thousands = region.value(isMoney ? "sMonThousandSep" : "sThousand", ",");
     const std::string decimal = region.value(isMoney ? "sMonDecimalSep" : "sDecimal", ".");
     const std::size_t size = text.size();
-    removeAll(text, thousands);
-    if (isBlank(thousands)) removeAll(text, " ");
+    removeThousands(text, thousands);
     number.isGrouped = text.size() != size;
     if (const std::size_t mark = text.find(decimal); mark != std::string::npos) text.replace(mark, decimal.size(), ".");
     const auto isDigit = [](char letter) { return letter >= '0' && letter <= '9'; };
@@ -101,7 +105,7 @@ std::optional<TypedNumber> parseNumber(std::string_view text, const support::Reg
     const support::NumberStyle style(region, {.digits = number->decimals()}, support::GroupDigits);
     std::string written = style.text(*value), compared(platform::trim(text));
     for (std::string* const each : {&written, &compared})
-        for (const char* const blank : {"\u00A0", "\u202F", " "}) removeAll(*each, blank);
+        for (const char* const sign : {" ", "'"}) removeThousands(*each, sign);
     if (withoutZeros(written) != withoutZeros(compared)) typed.meant = style.text(*value);
     return typed;
 }

@@ -49,5 +49,12 @@ TEST(FitText, BreaksWhereReadersExpectIt) {
     EXPECT_THAT(lines("x", 0, skipped), ElementsAre("x"));
 }
 
+TEST(FitText, ShowsWhereATextIsCut) {
+    EXPECT_EQ(elided(FixedSurface(), "Drinks", 6), "Drinks");
+    EXPECT_EQ(elided(FixedSurface(), "Drinks and food", 8), "Drinks…");
+    EXPECT_EQ(elided(FixedSurface(), "Käsekuchen", 4), "Käs…");
+    EXPECT_EQ(elided(FixedSurface(), "Drinks", 0), "…");
+}
+
 }  // namespace
 }  // namespace formats

@@ -88,11 +88,13 @@ TEST(TypedNumber, FollowsTheRegion) {
         double value;
         const char* meant = "";
     } cases[] = {
-        {"en-US", "1,234.5", 1234.5},   {"en-US", "-12", -12},
-        {"en-US", "(12)", -12},         {"en-US", "007", 7},
-        {"en-US", "1,2,3", 123, "123"}, {"en-US", ".5", 0.5},
-        {"de-DE", "1.234,50", 1234.5},  {"de-DE", "1.5", 15, "15"},
-        {"fr-FR", "1 234,5", 1234.5},   {"en-IN", "12,34,567", 1234567},
+        {"en-US", "1,234.5", 1234.5},    {"en-US", "-12", -12},
+        {"en-US", "(12)", -12},          {"en-US", "007", 7},
+        {"en-US", "1,2,3", 123, "123"},  {"en-US", ".5", 0.5},
+        {"de-DE", "1.234,50", 1234.5},   {"de-DE", "1.5", 15, "15"},
+        {"fr-FR", "1 234,5", 1234.5},    {"fr-FR", "1\u00A0234,5", 1234.5},
+        {"de-CH", "1'234.5", 1234.5},    {"de-CH", "1\u2019234.5", 1234.5},
+        {"en-IN", "12,34,567", 1234567},
     };
     for (const auto& [region, text, value, meant] : cases) {
         const auto typed = parseNumber(text, *support::Region::find(region));

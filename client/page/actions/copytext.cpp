@@ -1,6 +1,8 @@
 #include "client/page/actions/copytext.h"
 
 #include <algorithm>
+#include <array>
+#include <charconv>
 #include <vector>
 
 #include "client/grid/grid.h"
@@ -51,6 +53,15 @@ std::string plainNumber(const QmdsValue& value, const std::string& decimalSign) 
     if (qmds::isMissing(value.state)) return {};
     std::string text = grid::valueText(value);
     if (!qmds::isPresent(value.state)) return text;
+    // Spreadsheets keep so many digits, and take longer numbers for texts.
+    constexpr int mostDigits = 15;
+    if (std::ranges::count_if(text, [](char each) { return each >= '0' && each <= '9'; }) > mostDigits) {
+        std::array<char, 64> shorter;
+        const double number = qmds::unpack(value).toDouble();
+        const auto end = std::to_chars(shorter.data(), shorter.data() + shorter.size(), number,
+                                       std::chars_format::general, mostDigits);
+        text.assign(shorter.data(), end.ptr);
+    }
     if (const std::size_t point = text.find('.'); point != std::string::npos) text.replace(point, 1, decimalSign);
     return text;
 }

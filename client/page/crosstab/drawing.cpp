@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "client/formats/fittext.h"
 #include "client/grid/grid.h"
 #include "client/page/crosstab/crosstab.h"
 
@@ -219,10 +220,12 @@ void CrosstabDrawing::drawHeadingTexts(Surface& surface, const Side& side, Part 
         if (heading.part != part || heading.blank != 0) continue;
         const Look& look = texts_.looks()[static_cast<std::size_t>(label.look)];
         applyLook(look, surface);
-        surface.text(labelPlace(surface, side, heading, look.font), label.text,
-                     {.across = look.align,
-                      .down = isRows ? Down::Top : Down::Middle,
-                      .wraps = !isRows || crosstab_.wraps(heading.level)});
+        const Rect place = labelPlace(surface, side, heading, look.font);
+        const bool wraps = !isRows || crosstab_.wraps(heading.level);
+        // One line and a half has no room for two.
+        const bool isOneLine = !wraps || place.height() + 2 < 2 * surface.lineHeight(look.font);
+        surface.text(place, isOneLine ? formats::elided(surface, label.text, place.width()) : label.text,
+                     {.across = look.align, .down = isRows ? Down::Top : Down::Middle, .wraps = wraps});
     }
     surface.setPattern({});
 }
