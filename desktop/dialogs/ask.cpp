@@ -10,6 +10,7 @@
 #include <QLineEdit>
 #include <QMainWindow>
 #include <QPushButton>
+#include <QScreen>
 #include <QThread>
 
 #include "desktop/dialogs/busy.h"
@@ -90,6 +91,7 @@ class Message : public QDialog {
         if (fold) row->insertWidget(0, fold);
         grid->addLayout(row, 3, 0, 1, 2);
         grid->setSizeConstraint(QLayout::SetFixedSize);
+        if (question.besides) standBeside(*question.besides);
     }
 
     int answer() { return exec() == 0 ? escape_ : result() - 1; }
@@ -134,6 +136,16 @@ class Message : public QDialog {
         return fold;
     }
 
+    // Below it, or above where the screen ends.
+    void standBeside(const QWidget& widget) {
+        adjustSize();
+        const QRect taken(widget.mapToGlobal(QPoint()), widget.size()), screen = widget.screen()->availableGeometry();
+        const int below = taken.bottom() + space::Edge, above = taken.top() - space::Edge - frameHeight() - height();
+        const bool hasRoom = below + frameHeight() + height() <= screen.bottom();
+        move(std::min(taken.left(), screen.right() - width()), hasRoom ? below : std::max(screen.top(), above));
+    }
+    int frameHeight() const { return 2 * fontMetrics().height(); }  // as the desktop's title bar may be
+
     int escape_;
 };
 
@@ -167,7 +179,7 @@ void refuseValue(QWidget& field, const std::string& text, const std::string& hel
     if (edit)
         QObject::connect(
             edit, &QLineEdit::textEdited, edit, [edit] { refuse(*edit, false); }, Qt::SingleShotConnection);
-    ask({.text = text, .help = help}, field.window());
+    ask({.text = text, .help = help, .besides = &field}, field.window());
     field.setFocus();
     if (edit) edit->selectAll();
 }

@@ -25,7 +25,8 @@ struct Question {
     int standard = 0;                       // the button that Enter presses
     int escape = -1;                        // the one that Escape and closing the window mean; -1: the last
     Mark mark = Mark::Warning;
-    std::string title = {};  // none: the program's name
+    std::string title = {};            // none: the program's name
+    const QWidget* besides = nullptr;  // what it is about, and must not cover
 };
 
 // The window that a dialog belongs to when nobody names one. Just after another dialog none may be active yet.

@@ -58,14 +58,16 @@ Sheet::Sheet(const std::string& title, Subject& subject, QWidget* parent)
         tabs_->setCurrentIndex(pages_->currentIndex());
         orderTabs(*this);
     });
-    const auto key = [this](Qt::Key key, int direction) {
-        connect(new QShortcut(QKeySequence(Qt::CTRL | key), this), &QShortcut::activated, this, [this, direction] {
+    const auto key = [this](QKeyCombination key, int direction) {
+        connect(new QShortcut(QKeySequence(key), this), &QShortcut::activated, this, [this, direction] {
             for (int tab = tabs_->currentIndex() + direction; tab >= 0 && tab < tabs_->count(); tab += direction)
                 if (tabs_->isTabEnabled(tab)) return tabs_->setCurrentIndex(tab);
         });
     };
-    key(Qt::Key_PageDown, +1);
-    key(Qt::Key_PageUp, -1);
+    key(Qt::CTRL | Qt::Key_PageDown, +1);
+    key(Qt::CTRL | Qt::Key_Tab, +1);
+    key(Qt::CTRL | Qt::Key_PageUp, -1);
+    key(Qt::CTRL | Qt::SHIFT | Qt::Key_Tab, -1);
     bind.onChange([this] { refresh(); });
     addOkCancel();
 }
